@@ -1,0 +1,40 @@
+# make run ARGS=...  the program          make test   everything that must pass
+# make demo          a connected prompt   make bench  the benchmarks
+BUILD ?= build/release
+CMAKE_FLAGS ?=
+export CCACHE_BASEDIR := $(CURDIR)
+export CCACHE_NOHASHDIR := 1
+
+.PHONY: configure build run demo test test-sanitized bench format clean
+
+configure:
+	@scripts/install-packages
+	@cmake -S . -B $(BUILD) -G Ninja $(CMAKE_FLAGS) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }
+
+$(shell mkdir -p $(dir $(BUILD)))
+
+build: configure
+	@cmake --build $(BUILD)
+
+run: configure
+	@cmake --build $(BUILD) --target tervak -- --quiet
+	@$(BUILD)/src/tool/tervak $(ARGS)
+
+demo: configure
+	@cmake --build $(BUILD) --target tervak tervak-server -- --quiet
+	@BUILD=$(BUILD) scripts/demo
+
+test: build
+	@ctest --test-dir $(BUILD) --output-on-failure --parallel 4
+
+test-sanitized:
+	@$(MAKE) --no-print-directory test BUILD=build/sanitized CMAKE_FLAGS=-DTERVAK_SANITIZE=ON
+
+bench: build
+	@for b in $(BUILD)/bench/bench_*; do [ ! -x $$b ] || $$b || exit 1; done
+
+format:
+	@git ls-files '*.h' '*.cpp' | xargs clang-format -i
+
+clean:
+	@rm -rf build
