@@ -1,0 +1,53 @@
+// A statement as the protocol sees it: the server's cursor, its columns, and the rows that have come but have
+// not been handed out.
+#pragma once
+
+#include <memory>
+
+#include "oranet/value_buffer.h"
+
+namespace tervak {
+
+// A column of a select list as the server describes it.
+struct TColumn {
+  uint16_t Type = 0;
+  uint8_t Precision = 0;
+  int8_t Scale = 0;
+  uint32_t Size = 0;      // bytes in the server's character set
+  uint32_t CharSize = 0;  // characters
+  uint16_t Charset = 0;   // of the server
+  uint8_t Form = 0;       // 1 database, 2 national character set
+  bool Nullable = true;
+  bool SizeInChars = false;  // declared with CHAR
+  String Name, TypeSchema, TypeName;
+  Bytes ObjectId;
+};
+
+struct TBatchError {
+  int Code;
+  uint32_t Row;
+  String Text;
+};
+
+class TRowSet;
+
+struct TCursor {
+  TCursor();
+  TCursor(TCursor&&) noexcept;
+  TCursor& operator=(TCursor&&) noexcept;
+  ~TCursor();  // does not close the server's cursor: TTCSession::CloseCursor does
+
+  uint32_t Id = 0;  // the server's; 0: not parsed
+  std::vector<TColumn> Columns;
+  bool Executed = false;
+  bool AtEnd = false;          // the server has no more rows
+  uint64_t RowsProcessed = 0;  // of the last DML; of a query, the rows the server has sent
+  int ErrorPosition = 0;       // 0-based, in characters of the SQL text; also after an error
+  AnsiString Rowid;            // of the last row changed, 18 characters; empty when there is none
+  uint8_t StatementKind = 0;   // as the server reports it
+  std::vector<TBatchError> BatchErrors;
+  std::vector<TCursor> ImplicitResults;  // opened, with their columns
+  std::unique_ptr<TRowSet> Rows;
+};
+
+}  // namespace tervak

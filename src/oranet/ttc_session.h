@@ -1,0 +1,105 @@
+// The protocol's calls on one connection. Calls come from one thread at a time; only Break comes from others.
+// Every call raises TNetError, and nothing else, when it fails. An error from the server leaves the session
+// usable; a broken connection or an answer that breaks the protocol closes it.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "oranet/cursor.h"
+#include "oranet/net_error.h"
+#include "transport/transport_options.h"
+
+namespace tervak {
+
+class TCRIOHandler;
+
+struct TConnectSettings {
+  String Server;           // "host:port:sid" and its kin, or a descriptor "(DESCRIPTION=..."
+  int ConnectTimeout = 0;  // seconds; 0: the system's
+  TIPVersion IPVersion = TIPVersion::ivIPv4;
+  TCRIOHandler* IOHandler = nullptr;
+  TSSLOptions SSL;
+  THttpOptions Http;
+  TProxyOptions Proxy;
+};
+
+enum TLogonMode : uint32_t {  // as the call interface numbers them
+  lmNormal = 0,
+  lmSysDba = 2,
+  lmSysOper = 4,
+  lmSysAsm = 0x8000,
+  lmSysBackup = 0x20000,
+  lmSysDg = 0x40000,
+  lmSysKm = 0x80000
+};
+
+struct TLogonRequest {
+  String Username, Password;
+  String NewPassword;  // not empty: changes the password while logging on
+  String ClientIdentifier;
+  uint32_t Mode = lmNormal;
+};
+
+enum class TStatementClass : uint8_t { Query, Dml, Block, Other };  // Block: PL/SQL, CALL
+
+struct TExecuteRequest {
+  StringView Sql;  // read only when the cursor is not parsed yet
+  TStatementClass Class = TStatementClass::Other;
+  // In SQL one for each placeholder, in PL/SQL one for each name, in the text's order; pointers may repeat.
+  std::span<TBind* const> Binds;
+  uint32_t FirstRow = 0;      // of the binds' arrays
+  uint32_t Iterations = 1;    // rows FirstRow .. FirstRow + Iterations - 1, in one call
+  uint32_t Prefetch = 0;      // rows of a query that may come with the answer
+  bool DescribeOnly = false;  // columns only; the statement is not run
+  bool CommitOnSuccess = false;
+  bool BatchErrors = false;  // go on after a failing row; the errors lie in the cursor
+};
+
+class TTCSession {
+ public:
+  TTCSession();
+  ~TTCSession();  // closes the connection without logging off
+
+  void Connect(const TConnectSettings& settings);     // up to the data types
+  void Logon(const TLogonRequest& request);           // the server must prove that it knows the password
+  void ChangePassword(const TLogonRequest& request);  // on a connection that is logged on
+  void Logoff() noexcept;
+  bool Connected() const;
+
+  const String& ServerBanner() const;  // asked for at logon
+  uint32_t ServerVersion() const;      // 11.2.0.4 is 0x0B020400
+
+  void Execute(TCursor& cursor, const TExecuteRequest& request);
+  // Chooses a decoder for each column; the buffers must stay until the next Define. Fewer buffers than
+  // columns skip the last ones.
+  void Define(TCursor& cursor, std::span<const TValueBuffer> defines);
+  // Hands out up to `rows` rows from the first element of the buffers on. Fewer rows only at the end.
+  uint32_t Fetch(TCursor& cursor, uint32_t rows);
+  void CloseCursor(TCursor& cursor) noexcept;  // told to the server with the next call
+
+  void Commit();
+  void Rollback();
+  void Ping();
+  void Break();  // from any thread: the running call ends with ORA-01013
+
+  // LOBs. A call may change the locator. Offsets and lengths count from 1 and in characters (UTF-16 units) or
+  // bytes.
+  uint64_t LobLength(Bytes& locator);
+  // Appends to `into`; character data as UTF-16, native order. Returns the amount read.
+  uint64_t LobRead(Bytes& locator, uint16_t type, uint64_t offset, uint64_t amount, Bytes& into);
+  void LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data);
+  void LobTrim(Bytes& locator, uint64_t length);
+  Bytes LobCreateTemporary(uint16_t type, uint8_t form, bool cache, uint32_t duration = 10);
+  void LobFreeTemporary(Bytes& locator) noexcept;  // told to the server with the next call
+  bool LobFileExists(Bytes& locator);
+  bool LobFileIsOpen(Bytes& locator);
+  void LobFileOpen(Bytes& locator);
+  void LobFileClose(Bytes& locator);
+
+ private:
+  class Impl;
+  std::unique_ptr<Impl> FImpl;
+};
+
+}  // namespace tervak
