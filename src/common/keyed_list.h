@@ -1,0 +1,32 @@
+// Texts under keys, in the order they were added. Keys compare without regard to ASCII case; a search
+// finds the first match.
+#pragma once
+
+#include <vector>
+
+#include "runtime/text.h"
+
+namespace tervak {
+
+class TStrValueStringList {
+ public:
+  size_t Count() const { return FItems.size(); }
+  const String& GetKey(size_t index) const { return At(index).Key; }
+  const String& GetValue(size_t index) const { return At(index).Value; }
+  int IndexOf(StringView key) const;            // -1 = absent
+  const String& GetName(StringView key) const;  // the value; "" when absent
+  void SetName(StringView key, String value);   // keeps the spelling of a key that is there
+  size_t Add(String key, String value);         // allows duplicates
+  void Insert(size_t index, String key, String value);
+  void Delete(size_t index);
+  void Clear() { FItems.clear(); }
+
+ private:
+  struct Item {
+    String Key, Value;
+  };
+  const Item& At(size_t index) const;
+  std::vector<Item> FItems;
+};
+
+}  // namespace tervak

@@ -1,0 +1,31 @@
+// The symbols and keywords of a lexer with their codes.
+#pragma once
+
+#include <initializer_list>
+#include <vector>
+
+#include "runtime/types.h"
+
+namespace tervak {
+
+struct TLexem {
+  StringView Text;  // upper case, from a literal
+  int Code;         // above 0
+};
+
+// Constant once made, so that lexers of all threads can share it. The texts must outlive the list.
+class TLexemList {
+ public:
+  TLexemList(std::initializer_list<TLexem> lexems) : TLexemList(nullptr, lexems) {}
+  TLexemList(const TLexemList& base, std::initializer_list<TLexem> more) : TLexemList(&base, more) {}
+
+  const TLexem* Find(StringView text) const;  // folds a-z; null = absent
+  size_t MaxLength() const { return FStarts.size() - 2; }
+
+ private:
+  TLexemList(const TLexemList* base, std::initializer_list<TLexem> lexems);
+  std::vector<TLexem> FItems;     // by length, then by text
+  std::vector<uint32_t> FStarts;  // first item of each length; one more at the end
+};
+
+}  // namespace tervak

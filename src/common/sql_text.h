@@ -1,0 +1,38 @@
+// Reads and rewrites the clauses of the first SELECT in a text (behind WITH: the main SELECT). A text
+// without a SELECT gives "" or stays as it is.
+//
+// `macro` is the lexeme that begins a macro, such as "&": a keyword right behind it names a macro, not a
+// clause. Conditions and lists are SQL by design and go into the text as they are.
+#pragma once
+
+#include "common/sql_parser.h"
+
+namespace tervak {
+
+String GetClause(const String& sql, TSQLParserClass parser, bool omitComment, int clause, StringView macro);
+inline String GetFrom(const String& sql, TSQLParserClass parser, bool omitComment, StringView macro) {
+  return GetClause(sql, parser, omitComment, lxFROM, macro);
+}
+inline String GetWhere(const String& sql, TSQLParserClass parser, bool omitComment, StringView macro) {
+  return GetClause(sql, parser, omitComment, lxWHERE, macro);
+}
+String GetOrderBy(const String& sql, TSQLParserClass parser);
+
+// Where a condition goes: `Insert` is the position (from 0) to put `Text` at, and `Open`, when it is not -1,
+// the one to put a "(" at afterwards.
+struct TWhereInsert {
+  int64_t Open = -1;
+  int64_t Insert = -1;  // -1 = no SELECT
+  String Text;
+};
+TWhereInsert GetWhereInsertPos(const String& sql, const String& condition, TSQLParserClass parser,
+                               bool omitComment, StringView macro);
+
+// Adds to the WHERE clause with AND, or makes one.
+String AddWhere(const String& sql, const String& condition, TSQLParserClass parser, bool omitComment,
+                StringView macro);
+// Replace the clause; an empty text removes it. The fields are separated by "," or ";".
+String SetWhere(const String& sql, const String& condition, TSQLParserClass parser, bool omitComment);
+String SetOrderBy(const String& sql, const String& fields, TSQLParserClass parser);
+
+}  // namespace tervak

@@ -1,0 +1,22 @@
+// Time stamps with an offset from UTC: checks, comparison, parsing.
+#pragma once
+
+#include "runtime/datetime.h"
+
+namespace tervak {
+
+int CompareSQLTimeStamp(const TSQLTimeStamp& a, const TSQLTimeStamp& b);                    // -1, 0, 1
+int CompareSQLTimeStampOffset(const TSQLTimeStampOffset& a, const TSQLTimeStampOffset& b);  // as instants
+
+// The sign of the offset is the hour's, or the minute's when the hour is 0; a minute that carries the sign of
+// the hour as well is understood.
+TSQLTimeStamp SQLTimeStampOffsetToUTC(const TSQLTimeStampOffset& value);
+bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
+
+// "date time [+|-]hh:mm" by the process-wide format settings; no offset means 0. Fractions that are no
+// milliseconds come out with `fractionDigits` digits.
+bool TryStrToSQLTimeStampOffset(StringView text, TSQLTimeStampOffset& into, int fractionDigits);
+TSQLTimeStampOffset StrToSQLTimeStampOffset(StringView text, int fractionDigits);  // raises EConvertError
+uint32_t ParseTimeFractions(StringView text, const TFormatSettings& settings, int fractionDigits);
+
+}  // namespace tervak
