@@ -12,7 +12,8 @@ class TConsole {
  public:
   static TConsole& Get();
 
-  void Write(StringView text);  // flushed when it holds a prompt: see Flush
+  // Buffered; a read, a line end on a terminal and the end of the program flush.
+  void Write(StringView text);
   void WriteLine(StringView text = {});
   void WriteRaw(AnsiView bytes);  // unchanged: unloaded data
   void Flush();
@@ -28,6 +29,16 @@ class TConsole {
   // For tests: where output goes and input comes from instead.
   std::function<void(AnsiView)> Output;
   std::function<std::optional<AnsiString>()> Input;
+
+ private:
+  TConsole() = default;
+  ~TConsole();
+  void Emit(AnsiView bytes);
+  std::optional<AnsiString> ReadBytes(const std::function<void()>& beforeRead);
+
+  AnsiString FOut, FIn, FText;
+  size_t FInPosition = 0;
+  bool FPendingCR = false;  // a CR that ended the last text: an LF may follow
 };
 
 }  // namespace tervak

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <type_traits>
+#include <typeinfo>
 #include <utility>
 
 #include "runtime/exceptions.h"
@@ -47,6 +48,8 @@ class Made final : public T {
  private:
   void MakeWithNew() override {}
 };
+
+String ClassName(const TObject& object);  // "TField": for messages, never to compare
 
 template <class T>
 using Own = std::unique_ptr<T>;

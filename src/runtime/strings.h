@@ -13,7 +13,7 @@ class TStringList {
  public:
   TStringList() = default;
   TStringList(std::initializer_list<String> lines);
-  TStringList(const TStringList& other) { Assign(other); }
+  TStringList(const TStringList& other);  // all but the events
   TStringList& operator=(const TStringList& other) {
     Assign(other);
     return *this;
@@ -42,6 +42,7 @@ class TStringList {
   void SetSorted(bool sorted);
   bool Sorted() const { return FSorted; }
   bool CaseSensitive = false;
+  bool AllowDuplicates = false;  // a sorted list otherwise gives the index of the equal text it has
 
   // name=value lines; names compare without case.
   virtual int IndexOfName(StringView name) const;
