@@ -1,0 +1,179 @@
+#include "transport/vio.h"
+
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <optional>
+
+#include "runtime/text.h"
+#include "transport/io_handler.h"
+#include "transport/proxy.h"
+#include "transport/resolve.h"
+
+namespace tervak {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr int kProxyAnswerSeconds = 60;  // where no connect time-out is set
+
+String SystemText(int code) { return FromUtf8(std::strerror(code)); }
+
+void SetTimeout(int socket, int option, int seconds) {
+  const timeval time{seconds, 0};
+  setsockopt(socket, SOL_SOCKET, option, &time, sizeof time);
+}
+
+// 0, or the errno of the failure. The socket is left blocking.
+int ConnectSocket(int socket, const TSocketAddress& address, std::optional<Clock::time_point> deadline) {
+  const int flags = fcntl(socket, F_GETFL);
+  fcntl(socket, F_SETFL, flags | O_NONBLOCK);
+  if (connect(socket, reinterpret_cast<const sockaddr*>(&address.Address), address.Length) != 0) {
+    if (errno != EINPROGRESS && errno != EINTR) return errno;
+    for (;;) {
+      int wait = -1;
+      if (deadline) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(*deadline - Clock::now()).count();
+        if (left <= 0) return ETIMEDOUT;
+        wait = static_cast<int>(std::min<int64_t>(left, 1'000'000'000));
+      }
+      pollfd waiting{socket, POLLOUT, 0};
+      const int ready = poll(&waiting, 1, wait);
+      if (ready > 0) break;
+      if (ready < 0 && errno != EINTR) return errno;
+    }
+    int code = 0;
+    socklen_t size = sizeof code;
+    getsockopt(socket, SOL_SOCKET, SO_ERROR, &code, &size);
+    if (code != 0) return code;
+  }
+  fcntl(socket, F_SETFL, flags);
+  return 0;
+}
+
+}  // namespace
+
+bool TCRVio::TryConnect() {
+  try {
+    FLastError.clear();
+    FLastErrorCode = 0;
+    Connect();
+    return true;
+  } catch (const SocketException& e) {
+    FLastError = e.Message();
+    FLastErrorCode = e.ErrorCode();
+    return false;
+  }
+}
+
+size_t TCRVio::Write(const uint8_t* buffer, size_t offset, size_t count) {
+  size_t written = 0;
+  try {
+    while (written < count) written += DoWrite(buffer + offset + written, count - written);
+  } catch (const SocketException& e) {
+    FLastError = e.Message();
+    FLastErrorCode = e.ErrorCode();
+  }
+  return written;
+}
+
+void TCRVioSocket::SetHost(String host) {
+  if (GetConnected()) throw SocketException(u"Cannot change host for the active connection");
+  FHost = std::move(host);
+}
+
+void TCRVioSocket::SetPort(int port) {
+  if (GetConnected()) throw SocketException(u"Cannot change port for the active connection");
+  FPort = port;
+}
+
+void TCRVioSocket::SetSendTimeout(int seconds) {
+  if (seconds == FSendTimeout) return;
+  FSendTimeout = seconds;
+  if (seconds > 0 && GetConnected()) ApplySendTimeout();
+}
+
+void TCRVioTcp::Connect() {
+  if (GetConnected()) return;
+  const bool proxied = !FProxy.Hostname.empty();
+  const String& host = proxied ? FProxy.Hostname : FHost;
+  const int port = proxied ? FProxy.Port : FPort;
+
+  std::optional<Clock::time_point> deadline;
+  if (FConnectTimeout > 0) deadline = Clock::now() + std::chrono::seconds(FConnectTimeout);
+  int failure = 0;
+  for (const TSocketAddress& address : ResolveHost(host, port, FIPVersion)) {
+    const int socket = ::socket(address.Family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
+    failure = socket < 0 ? errno : ConnectSocket(socket, address, deadline);
+    if (failure == 0) {
+      const int on = 1;
+      setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+      setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+      FSocket = socket;
+      break;
+    }
+    if (socket >= 0) ::close(socket);
+  }
+  if (!GetConnected())
+    throw SocketException(Format(u"Cannot connect to %s:%d: %s", host, port, SystemText(failure)), failure);
+
+  if (proxied) {
+    SetTimeout(FSocket, SO_RCVTIMEO, FConnectTimeout > 0 ? FConnectTimeout : kProxyAnswerSeconds);
+    try {
+      ConnectThroughProxy(*this, FProxy, FHost, FPort, FIPVersion);
+    } catch (...) {
+      Close();
+      throw;
+    }
+    SetTimeout(FSocket, SO_RCVTIMEO, 0);
+  }
+  if (FSendTimeout > 0) ApplySendTimeout();
+}
+
+void TCRVioTcp::Close() noexcept {
+  const int socket = FSocket.exchange(-1);
+  if (socket >= 0) ::close(socket);
+}
+
+void TCRVioTcp::Abort() noexcept {
+  if (GetConnected()) ::shutdown(FSocket, SHUT_RDWR);
+}
+
+size_t TCRVioTcp::Read(uint8_t* buffer, size_t count) {
+  for (;;) {
+    const ssize_t got = ::recv(FSocket, buffer, count, 0);
+    if (got >= 0) return static_cast<size_t>(got);
+    if (errno == EINTR) continue;
+    const int code = errno == EAGAIN ? ETIMEDOUT : errno;
+    throw SocketException(SystemText(code), code);
+  }
+}
+
+size_t TCRVioTcp::DoWrite(const uint8_t* buffer, size_t count) {
+  for (;;) {
+    const ssize_t sent = ::send(FSocket, buffer, count, MSG_NOSIGNAL);
+    if (sent > 0) return static_cast<size_t>(sent);
+    if (sent < 0 && errno == EINTR) continue;
+    const int code = errno == EAGAIN ? ETIMEDOUT : errno;
+    throw SocketException(SystemText(code), code);
+  }
+}
+
+void TCRVioTcp::ApplySendTimeout() { SetTimeout(FSocket, SO_SNDTIMEO, FSendTimeout); }
+
+void TCRIOHandlerUtils::RegisterClient(TCRIOHandler* handler, TObject* client) {
+  if (handler) handler->FClients.push_back(client);
+}
+
+void TCRIOHandlerUtils::UnRegisterClient(TCRIOHandler* handler, TObject* client) {
+  if (handler) std::erase(handler->FClients, client);
+}
+
+}  // namespace tervak
