@@ -105,6 +105,7 @@ class TSharedObject : public TObject {
     if (__atomic_sub_fetch(&FRefCount, 1, __ATOMIC_ACQ_REL) == 0) delete this;
   }
   int RefCount() const noexcept { return __atomic_load_n(&FRefCount, __ATOMIC_ACQUIRE); }
+  virtual void Disconnect() {}  // gives up what the object holds on a server
 
  private:
   int FRefCount = 1;

@@ -1,0 +1,103 @@
+// Boolean expressions over the fields of a record store: filters and constraints.
+#pragma once
+
+#include "recordstore/field_desc.h"
+#include "runtime/variant.h"
+
+namespace tervak {
+
+class TData;
+
+enum TNodeType : uint8_t {
+  ntEqual,
+  ntMore,
+  ntLess,
+  ntMoreEqual,
+  ntLessEqual,
+  ntNoEqual,
+  ntAnd,
+  ntOr,
+  ntNot,
+  ntField,
+  ntValue,
+  ntTrue,
+  ntFalse,
+  ntLike,
+  ntNotLike,
+  ntIn,
+  ntNotIn,
+  ntLower,  // marks the field or value whose Left it is
+  ntUpper
+};
+
+struct TExpressionNode {
+  TNodeType Type = ntValue;
+  TExpressionNode* Left = nullptr;
+  TExpressionNode* Right = nullptr;
+  TFieldDesc* Field = nullptr;
+  Variant Value;
+  bool UseCalculated = false;  // at the root: names a field that lies behind the record
+};
+
+class TCondition : public TObject {
+ public:
+  TCondition(TData* owner, String text) : FOwner(owner), FText(std::move(text)) {}
+  ~TCondition() override;
+
+  const String& Text() const { return FText; }
+  void SetText(String text) { FText = std::move(text); }
+  TExpressionNode* Root() const { return FRoot; }  // null: no condition, or not compiled
+  virtual void Compile();                          // an empty text gives no condition
+  virtual void Clear();                            // drops the compiled form
+
+ protected:
+  [[noreturn]] virtual void RaiseError() = 0;  // the text is no expression
+  virtual TFieldDesc* FindField(const String& name);
+
+  TData* FOwner;
+
+ private:
+  friend class ConditionCompiler;
+  String FText;
+  TExpressionNode* FRoot = nullptr;
+  std::vector<std::unique_ptr<TExpressionNode>> FNodes;
+};
+
+class TFilter : public TCondition {
+ public:
+  using TCondition::TCondition;
+
+ protected:
+  [[noreturn]] void RaiseError() override;
+};
+
+class TConstraint : public TCondition {
+ public:
+  TConstraint(TData* owner, String expression, String errorMessage)
+      : TCondition(owner, std::move(expression)), ErrorMessage(std::move(errorMessage)) {}
+  String ErrorMessage;
+  bool UsesOtherFields() const { return FUsesOtherFields; }
+  void Compile() override;
+  void Clear() override;
+
+ protected:
+  [[noreturn]] void RaiseError() override;
+  bool FUsesOtherFields = false;
+  String FAlias;
+};
+
+// The first unknown name in it stands for the field.
+class TFieldConstraint : public TConstraint {
+ public:
+  TFieldConstraint(TData* owner, String expression, String errorMessage, TFieldDesc* field)
+      : TConstraint(owner, std::move(expression), std::move(errorMessage)), FField(field) {}
+  TFieldDesc* Field() const { return FField; }
+
+ protected:
+  TFieldDesc* FindField(const String& name) override;
+
+ private:
+  TFieldDesc* FField;
+};
+
+}  // namespace tervak

@@ -1,0 +1,152 @@
+// TMemData, the record store that holds its records in memory: a list of items in the order in which they
+// are shown, with a cursor, record numbers, bookmarks, filters, a local sort order and cached updates.
+//
+// Record number = Order + FRecordNoOffset. Shown items have consecutive numbers from 1; hidden ones have
+// Order 0. An item's FilterState keeps the filters' verdict until the record or the filters change.
+#pragma once
+
+#include "recordstore/data.h"
+#include "recordstore/record_blocks.h"
+
+namespace tervak {
+
+struct TSortColumn {
+  TFieldDesc* FieldDesc = nullptr;
+  bool DescendingOrder = false;
+  TSortType SortType = stCaseSensitive;
+};
+
+struct TCacheItem {  // a record with a cached change, in the order of the first changes
+  TItemHeader* Item = nullptr;
+  TItemHeader* Saved = nullptr;  // the record before its first change, once that was applied
+  TCacheItem* Next = nullptr;
+};
+
+class TMemData : public TData {
+ public:
+  TMemData() = default;
+
+  void InitData() override;
+  void FreeData() override;
+  void Reopen() override;
+  void InitFields() override;
+  void ClearFields() override;
+
+  void GetRecord(uint8_t* recBuf) override;
+  void GetNextRecord(uint8_t* recBuf) override;
+  void GetPriorRecord(uint8_t* recBuf) override;
+  void PutRecord(uint8_t* recBuf) override;
+  void AppendRecord(uint8_t* recBuf) override;
+  void InsertRecord(uint8_t* recBuf) override;
+  void UpdateRecord(uint8_t* recBuf) override;
+  void DeleteRecord() override;
+  void PostRecord(uint8_t* recBuf) override;
+  void RemoveRecord();                  // the current record, without the database
+  void RefreshRecord(uint8_t* recBuf);  // new contents from the database; drops its cached change
+  bool GetEOF() override { return FEof && !FCurrentItem; }
+  bool GetBOF() override { return FBof && !FCurrentItem; }
+  void SetToBegin() override;
+  void SetToEnd() override;
+  int GetRecordNo() override { return FCurrentItem ? FCurrentItem->Order + FRecordNoOffset : 0; }
+  void SetRecordNo(int recNo) override;  // a number that is not there leaves the cursor
+
+  void GetBookmark(TRecBookmark& bookmark) override;
+  void SetToBookmark(const TRecBookmark* bookmark) override;
+  bool BookmarkValid(const TRecBookmark* bookmark) override;
+  int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) override;
+
+  void FilterUpdated() override;
+  void SetFilterItemTypes(int types) override;
+  bool OmitRecord(TItemHeader* item);  // whether the record is hidden
+
+  // --- Cached updates
+  TUpdateStatus GetUpdateStatus() override;
+  TUpdateAction GetUpdateResult() override;
+  bool GetUpdatesPending() override;
+  bool HasModifiedOrDeleted() override;
+  void SetCacheRecBuf(uint8_t* newRecBuf, uint8_t* oldRecBuf) override;
+  void ApplyUpdates(int kinds) override;
+  void CommitUpdates() override;
+  void CancelUpdates() override;
+  void RestoreUpdates() override;
+  void RevertRecord() override;
+  void GetOldRecord(uint8_t* recBuf) override;
+
+  // --- Local sorting: "NAME DESC CIS; [ORDER DATE], ID". Raises "Field %s not found" and
+  // "Invalid IndexFieldNames format!".
+  const String& IndexFieldNames() const { return FIndexFieldNames; }
+  virtual void SetIndexFieldNames(const String& value);
+  virtual void SortItems();
+  int GetIndexFieldCount() const { return static_cast<int>(FIndexFields.size()); }
+  const TSortColumn& GetIndexField(int index) const { return FIndexFields[index]; }
+  virtual bool IsSortableDataType(TDataTypeCode) { return false; }
+  int CompareRecords(uint8_t* a, uint8_t* b);  // by the sort columns
+
+  // --- For datasets and providers
+  // The stored type of a provider's field, when that is not the generic one.
+  virtual bool DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName, int& length,
+                                 int& scale);
+  virtual bool Fetch(bool /*fetchBack*/ = false) { return false; }  // brings further records
+  int RefreshIteration() const { return FRefreshIteration; }        // number of this filling of the store
+  int FetchedRows() const { return FFetchedRows; }
+  TItemHeader* FirstItem() const { return FFirstItem; }
+  TItemHeader* LastItem() const { return FLastItem; }
+  TItemHeader* CurrentItem() const { return FCurrentItem; }
+  void SetCurrentItem(TItemHeader* item) { FCurrentItem = item; }
+  TBlockManager& BlockManager() { return FBlockManager; }
+  const std::vector<TItemHeader*>& FillRecordNoCache();  // the shown records, in their order
+  // Computes calculated fields that are kept in the records; null = from the first, to the last.
+  void RecalcItems(TItemHeader* from = nullptr, TItemHeader* to = nullptr);
+
+ protected:
+  enum TReorderMode { rmInserted, rmRemoved, rmAll };
+
+  void BeforeDestruction() noexcept override;
+  virtual void InitItem(TItemHeader* item);
+  virtual void DeleteItem(TItemHeader* item);
+  TItemHeader* AppendItem();  // not initialised but for its header
+  TItemHeader* InsertItem();  // before the current one; becomes current
+  // Numbers anew after a change at `item` (the record now current, after a removal).
+  void ReorderItems(TItemHeader* item, TReorderMode mode);
+  // For items that were linked by a fetch: numbers from `item` on.
+  void RenumberItems(TItemHeader* item, bool noCount, bool backward);
+  bool HasSortColumns() const { return !FIndexFields.empty(); }
+
+  // record_sort.cpp
+  virtual void CheckIndexFields() {}  // raises when the store cannot be sorted
+  virtual void InitSortColumn(TSortColumn& column);
+  void ParseIndexFieldNames();
+  void ClearIndexFields();
+  void MoveItem(int direction);  // the current item to its place: < 0 towards the start, > 0 the end
+  void SwapItems(TItemHeader* a, TItemHeader* b);  // a lies before b
+
+  // cached_updates.cpp. The first three do the cached part of a change to the current record.
+  void CacheInsert();
+  void CacheUpdate();
+  void CacheDelete();  // includes renumbering
+  void AddCacheItem(TItemHeader* item);
+  void RemoveCacheItem(TItemHeader* item);
+  void FreeCacheItem(TCacheItem* entry);
+  void RestoreRollback(TItemHeader* item);
+  void RevertItem(TItemHeader* item);
+
+  uint8_t* SortRecBuf(int index);  // 0 or 1; DataSize + CalcDataSize bytes, kept until the fields change
+
+  TBlockManager FBlockManager;
+  TItemHeader* FFirstItem = nullptr;
+  TItemHeader* FLastItem = nullptr;
+  TItemHeader* FCurrentItem = nullptr;  // null before the first and behind the last
+  TCacheItem* FCacheHead = nullptr;
+  TCacheItem* FCacheTail = nullptr;
+  uint8_t* FNewCacheRecBuf = nullptr;  // not owned
+  uint8_t* FOldCacheRecBuf = nullptr;
+  std::vector<TSortColumn> FIndexFields;
+  String FIndexFieldNames;
+  std::vector<TItemHeader*> FRecordNoCache;  // empty = to be filled
+  Bytes FSortRecBufs[2];
+  int FRefreshIteration = 0;
+  int FFetchedRows = 0;
+  bool FFetchOrderSaved = false;
+};
+
+}  // namespace tervak
