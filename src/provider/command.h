@@ -1,0 +1,134 @@
+#pragma once
+
+#include <functional>
+
+#include "provider/param_desc.h"
+#include "provider/sql_info.h"
+#include "typemap/map_rules.h"
+
+namespace tervak {
+
+// Kinds of statements. A provider may use further codes.
+enum TSQLType : uint8_t {
+  stUndetected = 0,
+  stOther = 1,
+  stSelect = 2,  // SELECT or WITH
+  stExecute = 3,
+  stInsert = 4,
+  stUpdate = 5,
+  stDelete = 6,
+  stInsertReturning = 7,
+  stUpdateReturning = 8,
+  stSelectWithoutFrom = 12,
+  stSelectInto = 13
+};
+
+class TCRTransaction;
+
+enum TCommandType : uint8_t { ctUnknown, ctNoRows, ctRows };
+
+// A server cursor as a value of a parameter or field.
+class TCRCursor : public TSharedObject {
+ public:
+  virtual void Disconnect() {}
+  virtual bool CanFetch() = 0;
+};
+
+// One SQL statement with its parameters. Used in this order: make (class from TCRConnection), SetConnection,
+// SetTransaction, properties, SetSQL, fill the parameters, Prepare (optional), Execute or ExecuteBatch, read
+// the output values, Close, Unprepare. One thread at a time.
+//
+// A provider writes the pure operations, and whatever else it does differently. The base parses ":name"
+// placeholders, tells the kinds of statements apart and brackets a batch with a transaction or a savepoint.
+class TCRCommand : public TObject {
+ public:
+  virtual TSQLParserClass GetParserClass() const = 0;
+  virtual Own<TSQLInfo> CreateSQLInfo() const { return std::make_unique<TSQLInfo>(GetParserClass()); }
+  virtual Own<TCRMapRules> CreateMapRules() const = 0;
+
+  virtual void SetConnection(TCRConnection* connection) { FConnection = connection; }  // null detaches
+  TCRConnection* GetConnection() const { return FConnection; }
+  virtual void SetTransaction(TCRTransaction*) {}
+  const TSQLInfo& GetSQLInfo() const;  // the connection's, or its own without one
+
+  virtual void SetSQL(const String& sql);
+  const String& GetSQL() const { return FSQL; }
+  // Replaces ":name" placeholders and returns the text. With `params`, each becomes "?" and is recorded in
+  // ParamsInfo, and with prParamCheck on `params` is filled anew, one entry an occurrence. Without `params`
+  // a placeholder becomes prefix + name.
+  virtual String ParseSQL(const String& sql, TParamDescs* params, const String& renamePrefix = {});
+  virtual void ParseSQLType() { DetectSQLType(FinalSQL); }
+  // Builds the call of a stored procedure from Params, which it describes first when asked to, and makes it
+  // the command's SQL.
+  virtual String CreateProcCall(const String& name, bool needDescribe, bool isQuery) = 0;
+  virtual bool ForceCreateSPParams() const { return false; }
+
+  virtual void Prepare() { SetCursorState(csPrepared); }
+  virtual void Unprepare();
+  virtual bool GetPrepared() const = 0;
+  // Runs the statement once, or prBatchIters rows from prBatchOffset. Calls OnAfterExecute with the outcome
+  // and sets Executing meanwhile.
+  virtual void Execute() = 0;
+  // Runs rows offset .. offset + iters - 1 of the parameters' arrays. When it fails, the transaction is as it
+  // was before.
+  virtual void ExecuteBatch(int iters, int offset = 0);
+  virtual void Close() {}
+  virtual void BreakExec() {}  // from any thread
+
+  virtual TCursorState GetCursorState() const = 0;
+  virtual void SetCursorState(TCursorState state) = 0;
+  virtual TCRCursor* GetCursor() { return nullptr; }
+  virtual void SetCursor(TCRCursor*) { RaiseNotSupported(); }
+
+  virtual bool IsAllowedArrayType(TDataTypeCode dataType) const { return dataType <= dtWideMemo; }
+  virtual TParamDesc& AddParam();
+
+  virtual bool SetProp(int propId, const Variant& value);
+  virtual bool GetProp(int propId, Variant& value);
+
+  TComponent* Component = nullptr;  // named in error reports
+  std::function<void(bool success)> OnAfterExecute;
+  std::function<void()> OnReadOutParams;  // the provider calls it when output values have arrived
+  TParamDescs Params;
+  TDAParamsInfo ParamsInfo;         // the placeholders of FinalSQL
+  String FinalSQL;                  // what the provider prepares
+  uint8_t SQLType = stUndetected;   // TSQLType or a code of the provider
+  uint8_t CommandType = ctUnknown;  // set by the record set; outlives an Unprepare
+  bool Executing = false;
+  bool TrimFixedChar = false;  // trim fixed-length text values of parameters
+
+ protected:
+  virtual Own<TParamDesc> CreateParamDesc() const { return New<TParamDesc>(); }
+
+  // Parsing. `text` is what ParseSQL has built, up to and including the placeholder.
+  virtual void AfterParseParam(String& /*text*/, TSQLParser&, TParamDesc*) {}
+  virtual bool SkipParamName(int /*code*/, int /*prevCode*/) const { return false; }  // True: ":x" stays text
+  virtual void DetectSQLType(const String& sql);
+  virtual bool IsValidBatchSQL();
+
+  // Batches. A provider that executes arrays itself overrides CreateBatchCommand (to do nothing) and
+  // InternalExecuteBatch; the base runs each part through a command of the same class.
+  virtual void CreateBatchCommand();
+  virtual void InternalExecuteBatch(int iters, int offset);
+  virtual String GetBatchSQL(int /*iters*/, int /*offset*/) const { return FinalSQL; }
+  virtual int GetBatchIters(int iters) const { return iters; }  // rows that one execution takes
+  virtual bool NeedBatchTransaction() const { return false; }
+  virtual bool NeedBatchSavepoint() const { return false; }
+
+  TCRConnection* FConnection = nullptr;
+  String FSQL;
+  bool FAutoCommit = false, FParamCheck = true, FIsBatchCommand = false, FQuoteNames = false;
+  bool FEnableBCD = false, FEnableFMTBCD = false;
+  uint8_t FCompressBlobMode = 0;
+  int FIters = 1, FOffset = 0, FExecutedIters = 0;
+  Own<TCRCommand> FBatchCommand;
+  TCRCommand* FOwnerCommand = nullptr;  // of a batch command
+
+ private:
+  void ParseParam(String& text, TSQLParser& parser, TParamDescs* params, const String& renamePrefix,
+                  int prevCode);
+  mutable Own<TSQLInfo> FOwnSQLInfo;
+};
+using TCRCommandClass = ClassRef<TCRCommand>;
+
+}  // namespace tervak

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "provider/command.h"
+#include "provider/transaction.h"
+#include "transport/io_handler.h"
+#include "transport/transport_options.h"
+
+namespace tervak {
+
+class TCRMetaData;
+class TCRRecordSetClass;
+
+using TCRTransactionClass = ClassRef<TCRTransaction>;
+using TCRMetaDataClass = ClassRef<TCRMetaData>;
+
+// The one object through which the component layer talks to a database. Its user makes it, gives it user
+// name, password, server, properties and callbacks, and connects.
+//
+// A provider writes the pure operations. Connect opens the session, sets FConnected and then calls the base;
+// Disconnect clears FConnected and is also called when the connection ends, possibly half built. When a
+// server call fails, the provider builds the error, sets its Component, and passes it to RaiseError.
+class TCRConnection : public TObject {
+ public:
+  virtual TCRCommandClass GetCommandClass() const = 0;
+  virtual const TCRRecordSetClass& GetRecordSetClass() const = 0;
+  virtual TCRTransactionClass GetTransactionClass() const = 0;
+  virtual TCRMetaDataClass GetMetaDataClass() const = 0;
+  virtual Own<TCRMapRules> CreateMapRules() const = 0;
+  virtual Ref<TSharedObject> CreateObject(TDataTypeCode, TCRTransaction*) { RaiseNotSupported(); }
+
+  virtual void Connect(const String& connectString = {});
+  virtual void Disconnect() = 0;
+  virtual void Ping() = 0;
+  virtual bool CheckIsValid() = 0;  // the server still answers
+  bool GetConnected() const { return FConnected; }
+
+  // Login values, options and callbacks of another connection; AssignConnect shares its server session too.
+  virtual void Assign(const TCRConnection& source);
+  virtual void AssignConnect(TCRConnection& source) = 0;
+
+  const String& GetUsername() const { return FUsername; }
+  const String& GetPassword() const { return FPassword; }
+  const String& GetServer() const { return FServer; }
+  virtual void SetUsername(const String& value) { FUsername = value; }
+  virtual void SetPassword(const String& value) { FPassword = value; }
+  virtual void SetServer(const String& value) { FServer = value; }
+  virtual void SetIsolationLevel(TCRIsolationLevel value) { FIsolationLevel = value; }
+  virtual bool SetProp(int propId, const Variant& value);
+  virtual bool GetProp(int propId, Variant& value);
+
+  virtual String GetServerVersion() = 0;
+  virtual String GetServerVersionFull() = 0;
+  virtual String GetClientVersion() = 0;
+  virtual bool CanChangeDatabase() const { return true; }  // while connected
+
+  const TSQLInfo& GetSQLInfo();
+  TCRTransaction& GetInternalTransaction() const { return *FInternalTransaction; }
+  TCRMapRules& GetMapRules() const { return *FMapRules; }
+  bool GetConvertEOL() const { return FConvertEOL; }
+  uint8_t GetDefaultSortType() const { return FDefaultSortType; }
+
+  // A command for a short statement of the connection's own. The connection keeps one for the next caller;
+  // letting go of the pointer gives it back. From any thread.
+  struct TReleaseCommand {
+    TCRConnection* Connection = nullptr;
+    void operator()(TCRCommand* command) const noexcept;
+  };
+  using TInternalCommand = std::unique_ptr<TCRCommand, TReleaseCommand>;
+  TInternalCommand GetInternalCommand();
+  Own<TCRCommand> CreateInternalCommand();  // one for the caller alone
+
+  // Asks OnError what is to become of the error, and reconnects as often as it says so. Raises EFailOver when
+  // the connection is back and the operation is to be repeated. Calls from inside it return at once.
+  virtual void DoError(EDAError& error, bool& fail);
+  // DoError, then the error itself, or EAbort when the owner dealt with it.
+  [[noreturn]] void RaiseError(EDAError& error);
+
+  // `fail`: the error is to be raised. `reconnect` comes in as attempt > 0. `reexecute`: after the reconnect
+  // the operation is to be repeated. Attempts count from 0.
+  using TErrorProc = std::function<void(EDAError& error, bool& fail, bool& reconnect, bool& reexecute,
+                                        int attempt, TConnLostCause& cause)>;
+  TErrorProc OnError;
+  std::function<void()> OnReconnectError;  // no attempt succeeded; the connection still looks connected
+  std::function<void()> OnReconnectSuccess;
+  std::function<Own<TCRConnection>()> OnCreateConnection;  // a further connection with the same settings
+  TComponent* Component = nullptr;
+  TCRIOHandler* IOHandler = nullptr;  // not owned
+  bool IsValid = true;                // cleared by the owner after a fatal error
+  uint32_t ConnectTickCount = 0;      // when Connect ended
+
+ protected:
+  TCRConnection();
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+
+  virtual Own<TSQLInfo> CreateSQLInfo() const;
+  virtual TCRCommandClass GetInternalCommandClass() const { return GetCommandClass(); }
+  virtual bool CanReuseInternalCommand(TCRCommand&) const { return true; }
+  virtual void InitInternalCommand(TCRCommand&) {}
+
+  bool FConnected = false;
+  String FUsername, FPassword, FServer;
+  bool FAutoCommit = false, FConvertEOL = false, FDisconnectedMode = false;
+  bool FEnableBCD = false, FEnableFMTBCD = false, FExtraOptionFlag = true;
+  TCRIsolationLevel FIsolationLevel = ilReadCommitted;
+  uint8_t FDefaultSortType = 0;
+  THttpOptions FHttpOptions;
+  TProxyOptions FProxyOptions;
+  TSSLOptions FSSLOptions;
+
+ private:
+  Own<TCRTransaction> FInternalTransaction;
+  Own<TCRMapRules> FMapRules;
+  Own<TSQLInfo> FSQLInfo;
+  TCriticalSection FCommandLock;
+  Own<TCRCommand> FInternalCommand;  // the kept one
+  bool FInProcessError = false;
+};
+using TCRConnectionClass = ClassRef<TCRConnection>;
+
+}  // namespace tervak

@@ -1,0 +1,146 @@
+// What the classes of a provider and their users have in common: the property numbers and the small
+// enumerations.
+#pragma once
+
+#include "runtime/exceptions.h"
+#include "runtime/variant.h"
+
+namespace tervak {
+
+// One numbering serves every provider object. SetProp(id, value) and GetProp(id, value) answer the ids that
+// the class knows and fail an assertion, whose text is the id, for any other. An override handles its own ids
+// and passes the rest to its base. Numbers from 1000 on belong to the provider.
+enum TPropertyId : int {
+  // Connection
+  prUsername = 1,
+  prPassword = 2,
+  prServer = 3,
+  prConnectionTimeout = 4,  // seconds
+  prAutoCommit = 5,         // also command
+  prConvertEOL = 16,
+  prDisconnectedMode = 19,
+  prIsolationLevel = 22,  // also transaction
+  prDatabase = 24,
+  prPort = 25,
+  prMaxStringSize = 26,  // read only
+  prEnableBCD = 27,      // also command
+  prEnableFMTBCD = 28,   // also command
+  prDefaultSortType = 34,
+  prExecuteResultValue = 35,
+  prExtraOptionFlag = 47,
+  prUseHttp = 50,
+  prHttpUrl = 51,
+  prHttpUsername = 52,
+  prHttpPassword = 53,
+  prHttpTrustServerCertificate = 54,
+  prProxyHostname = 55,
+  prProxyPort = 56,
+  prProxyUsername = 57,
+  prProxyPassword = 58,
+  prProxySocksVersion = 59,
+  prProxyResolveDNS = 60,
+  prUseSSL = 61,
+  prSSLCA = 62,
+  prSSLCert = 63,
+  prSSLKey = 64,
+  prSSLCipher = 65,
+  prSSLIgnoreServerCertificateValidity = 66,
+  prSSLIgnoreServerCertificateConstraints = 67,
+  prSSLTrustServerCertificate = 68,
+  prSSLIgnoreServerCertificateInsecurity = 69,
+  prIPVersion = 80,
+  prUseUnicode = 90,
+
+  // Transaction
+  prTransactionReadOnly = 23,
+
+  // Command
+  prParamCheck = 7,
+  prRowsProcessed = 9,
+  prCompressBlobMode = 18,  // also record set, which passes it on
+  prIsBatchCommand = 20,
+  prQuoteNames = 21,
+  prOutParamsPending = 29,
+  prIsStoredProc = 31,
+  prRowsProcessedOnOpen = 32,
+  prFieldsAsString = 36,
+  prUseDescribedParams = 40,
+  prPrefetchRows = 48,
+  prExecutedIters = 88,
+  prCommandTimeout = 89,  // seconds
+  prNonBlocking = 92,
+  prBatchIters = 93,
+  prBatchOffset = 94,
+
+  // Record set
+  prUniDirectional = 10,
+  prFetchRows = 11,
+  prFetchAll = 12,
+  prLongStrings = 14,
+  prFlatBuffers = 15,
+  prIndexFieldNames = 17,
+  prReadOnly = 30,
+  prFetchAllFixed = 33,  // while True, prFetchAll is ignored
+  prExtendedFieldsInfo = 37,
+  prDefaultValues = 38,
+  prFieldOrigins = 39,  // a TFieldOrigins
+  prRefreshAfterUpdate = 41,
+  prEncryptedFields = 42,
+  prOpenNext = 43,  // provider only
+  prFullRefresh = 81,
+  prSetFieldsReadOnly = 82,
+  prKeyFields = 83,
+  prUpdatingTable = 84,
+  prPrefetchedFields = 86,
+  prLiveBlock = 87,
+  prInsertAllSetFields = 91,
+
+  // Loader
+  prResetValues = 95,
+};
+
+// What was under way when the connection was lost, in increasing order of weight.
+enum TConnLostCause : uint8_t {
+  clUnknown,
+  clExecute,
+  clOpen,
+  clRefresh,
+  clApply,
+  clServiceQuery,
+  clTransStart,
+  clConnectionApply,
+  clConnect
+};
+
+enum TCRIsolationLevel : uint8_t {
+  ilReadCommitted,
+  ilReadUnCommitted,
+  ilRepeatableRead,
+  ilIsolated,
+  ilSnapshot,
+  ilCustom
+};
+
+enum TCRTransactionAction : uint8_t { taCommit, taRollback };
+
+// Ordered: callers compare with < and >.
+enum TCursorState : uint8_t {
+  csInactive,
+  csOpen,
+  csParsed,
+  csPrepared,
+  csBound,
+  csExecuteFetchAll,
+  csExecuting,
+  csExecuted,
+  csFetching,
+  csFetchingAll,
+  csFetched
+};
+
+enum TFieldOrigins : uint8_t { foNone, foField, foTableAndField, foTableAliasAndField };
+
+[[noreturn]] void RaiseNotSupported();          // "Operation is not supported by the database"
+[[noreturn]] void UnknownProperty(int propId);  // fails the assertion that names the id
+
+}  // namespace tervak

@@ -1,0 +1,238 @@
+#pragma once
+
+#include "provider/connection.h"
+#include "recordstore/mem_data.h"
+
+namespace tervak {
+
+class TCRRecordSet;
+
+using TFieldDescArray = std::vector<TFieldDesc*>;
+struct TKeyAndDataFields {
+  TFieldDescArray KeyFieldDescs, DataFieldDescs;
+};
+
+// What a connection answers for the record sets of its provider: their type rules, and how to make one. A
+// provider has one constant object of a descendant; its record sets answer it from RecordSetClass().
+class TCRRecordSetClass : public TRecordSetClass {
+ public:
+  virtual Own<TCRRecordSet> Make() const = 0;
+  Own<TFieldDesc> CreateFieldDesc() const override;  // a TCRFieldDesc
+};
+
+class TCRFieldDesc : public TFieldDesc {
+ public:
+  using TFieldDesc::TFieldDesc;
+
+  TDataTypeCode GetMapDataType() const override { return Converter ? Converter->DestType : DataType(); }
+  int GetMapLength() const override { return Converter ? MapLength : Length; }
+  void Assign(const TFieldDesc& source) override;
+
+  // The column's own name as SQL text has it, quoted always or only when it must be. Kept: an actual name
+  // that changes later is not seen.
+  const String& GetActualNameForSQL(const TSQLInfo& sqlInfo, bool quoteNames);
+  // Closes the field to changes, or lifts Required, when it is not a column of the updating table.
+  virtual void ApplyUpdatingTable(bool setReadOnly, const TCRTableInfo* updatingTable);
+
+  // The column as the provider described it; -1 where the type has none.
+  uint16_t DBType = 0;
+  int DBLength = -1, DBScale = -1;
+  bool National = false;
+
+  TCRTableInfo* TableInfo = nullptr;  // the table it comes from, when known
+  String DefaultExpr;                 // the expression in the select list, or the column's default value
+
+  // Type mapping, attached by the record set.
+  const TCRMapRule* MapRule = nullptr;
+  const TOnDemandConverter* Converter = nullptr;  // null: shown as it is stored
+  int MapLength = 0, MapScale = 0;
+  bool MapHasValueLen = false;
+
+ private:
+  String FNameForSQL[2];
+};
+
+// The result of a command, fetched block by block straight into the record store.
+//
+// The dataset makes it through the connection, sets properties and hooks, gives it SQL text and parameters,
+// and opens it; moving through the records fetches further blocks.
+//
+// A provider writes RecordSetClass, CreateCommand and CreateFieldDescs (of the store), and FetchBlock: it
+// fills the records of a block's items, whose complex slots are zero and whose headers it leaves alone. What
+// needs work per row can wait for ConvertFetchBlock, when the rows are linked. The command's cursor state
+// drives everything: csInactive and csFetched mean that there is nothing more to fetch.
+class TCRRecordSet : public TMemData {
+ public:
+  const TCRRecordSetClass& RecordSetClass() const override = 0;
+  TCRCommand& GetCommand() const { return *FCommand; }
+  void SetComponent(TComponent* component) { FCommand->Component = component; }
+  virtual void SetConnection(TCRConnection* connection) { FCommand->SetConnection(connection); }
+  virtual void SetTransaction(TCRTransaction* transaction) { FCommand->SetTransaction(transaction); }
+  virtual void SetCommandSQL(const String& sql) { FCommand->SetSQL(sql); }
+  virtual bool SetProp(int propId, const Variant& value);
+  virtual bool GetProp(int propId, Variant& value);
+
+  void Prepare() override;
+  void UnPrepare() override;
+  void Reopen() override;  // executes again; the fields stay as described
+  bool IsFullReopen() override { return false; }
+  virtual void Disconnect();  // lets go of the server's side and keeps the rows
+  virtual void ExecCommand(int iters = 1, int offset = 0);
+
+  bool Fetch(bool fetchBack = false) override;
+  virtual void FetchAll();
+  virtual void BreakFetch() { FFetchBreak = true; }  // from any thread: the next block raises instead
+  virtual void WaitForFetch() {}                     // for a fetch in the background
+  virtual bool IsFetchIdle() const;                  // no rows are left to fetch
+  virtual bool RowsReturn() const { return IsSelectSQLType(); }
+  virtual bool IsSelectSQLType() const;
+
+  // --- Where fields come from, and what an update writes and finds rows by
+  void InitUpdatingTable();  // once per open
+  void ClearUpdatingTable();
+  TCRTableInfo* GetUpdatingTableInfo() const;  // null when there is none
+  int UpdatingTableIndex() const { return FUpdatingTableIndex; }
+  TCRTablesInfo& TablesInfo() { return FTablesInfo; }
+  TFieldDesc* IdentityField() const { return FIdentityField; }
+  TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields
+  virtual void DetectFirstKeyField();
+  void ClearFirstKeyField() { FFirstKeyField = nullptr; }
+  void MarkUpdatingTableFields();
+  // By prKeyFields, else the identity field, else OnGetKeyList. `alternative`: a provider's second list.
+  TFieldDescArray GetKeyFieldDescs(bool alternative = false);
+  TFieldDescArray GetDataFieldDescs(bool allTables = false);
+  TKeyAndDataFields GetKeyAndDataFields(bool alternative = false);
+  TFieldDescArray ParseFieldNames(StringView names, bool check);  // ";" between them; check: all must exist
+
+  // --- Type mapping
+  TCRMapRules& MapRules() { return *FMapRules; }  // the dataset's
+  // The rule for a column: the dataset's rules go before the connection's, those by name before those by
+  // type.
+  const TCRMapRule* FindMapRuleForField(StringView name, uint16_t dbType, int dbLength, int dbScale) const;
+  // For a provider that describes a column: the type to fetch it as, null to decide itself.
+  const TFetchConverter* GetMapRuleConverter(StringView name, uint16_t dbType, int dbLength,
+                                             int dbScale) const;
+
+  // --- The store's operations that work differently here
+  void SetTrimFixedChar(bool value) override;
+  void ClearFields() override;
+  void FreeData() override;
+  void GetNextRecord(uint8_t* recBuf) override;
+  void GetPriorRecord(uint8_t* recBuf) override;
+  void DeleteRecord() override;
+  void FilterUpdated() override;
+  void SortItems() override;  // fetches everything first
+  bool NeedConvertEOL() override;
+  void GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest,
+                    bool needConvert) override;
+  void PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const void* source, uint16_t len,
+                    bool needConvert, bool isDatabaseValue) override;
+  void DecryptFieldData(const TFieldDesc* field, TFieldValue& value) override;
+  // Which fields of a record were assigned; kept with prInsertAllSetFields on.
+  bool GetChanged(const TFieldDesc* field, uint8_t* recBuf) override;
+  void SetChanged(const TFieldDesc* field, uint8_t* recBuf, bool value) override;
+  void ClearFieldBitmap(uint8_t* recBuf);
+  void InitRecord(uint8_t* recBuf) override;
+
+  // --- Hooks of the dataset; each may be empty
+  std::function<void(bool success)> OnAfterExecFetch;
+  std::function<void(bool success)> OnAfterFetchAll;  // a fetch of everything in the background has ended
+  std::function<void(bool& cancel)> OnBeforeFetch;    // before each block; cancel ends the fetch
+  std::function<void()> OnAfterFetch;
+  std::function<void()> OnBeforeReopen;
+  // The key columns of a table in the database, ";" between them.
+  std::function<String(const String& tableName)> OnGetKeyList;
+  bool NeedDescribe = false;  // describe the fields again at the next open, though prepared
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+
+  // --- For the provider
+  virtual Own<TCRCommand> CreateCommand() = 0;
+  // Fills up to block->ItemCount records and returns their number; fewer than that is the end. Not called by
+  // a provider that replaces InternalFetch.
+  virtual int FetchBlock(TBlockHeader* /*block*/, bool /*fetchBack*/) { return 0; }
+  virtual void ConvertFetchBlock(TBlockHeader* /*block*/, int /*rows*/, bool /*fetchBack*/) {}
+  virtual void AllocFetchBuffer() {}  // FFetchBuffer for FFetchRows rows of FFetchBufferRowSize bytes
+  virtual void FreeFetchBuffer();
+  virtual void InitFetchedBlock(TBlockHeader* block);  // zeroes the complex slots
+  virtual void AfterEmptyFetch() {}
+  virtual bool CanFetchBlock() { return true; }
+  virtual bool SwallowFetchError(const std::exception&) { return false; }  // true: as if no rows had come
+  virtual bool IsScrollable() const { return false; }  // the cursor also goes back: one block is kept
+  virtual bool AutoClose() const { return false; }     // the cursor is released once everything is fetched
+  virtual bool MustDescribe() const { return false; }  // describe although the opener said not to
+  virtual bool NeedDescribeFields() const { return NeedDescribe || FFields->Empty(); }
+
+  virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all
+  virtual bool InternalFetch(bool fetchBack);      // one block; whether rows came
+  bool CheckFetchBreak();                          // before each block; false = cancelled
+  virtual void DoAfterFetch();
+  void LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBack);
+  virtual void AddFetchedRows(TBlockHeader* block, int count, bool fetchBack);
+  void FreeBlockComplexFields(TBlockHeader* block);  // of every item
+
+  // Where the fields of a SELECT come from. With SkipFillFieldsInfo nobody finds out.
+  virtual bool SkipFillFieldsInfo() const { return true; }
+  void FillFieldsInfo();
+  // Completes both from the database: tables of columns without a qualifier, columns of "*", default values.
+  virtual void FillTablesAliases(TSQLObjectsInfo& /*tables*/, TCRColumnsInfo& /*columns*/) {}
+  virtual void FillFieldsFromColumnsInfo(TCRColumnsInfo& columns, bool ambiguous, int defaultTable);
+  virtual int FindTableInfoIndex(StringView /*name*/) const { return -1; }  // by the provider's own rules
+  virtual void DetectIdentityField();
+  virtual bool HasKeyFieldsOverride() const { return false; }  // there is an alternative key list
+  virtual bool IdentityIsDataField() const { return false; }
+  virtual TFieldDescArray DetectKeyFieldDescs(bool alternative);
+  virtual TFieldDescArray FillDataFieldDescs(bool allTables);
+
+  // The converter that shows a field as its rule wants it. `rule` becomes null when the field is that
+  // already.
+  const TOnDemandConverter* FindMapRule(StringView name, TDataTypeCode dataType, uint16_t dbType,
+                                        int dbLength, int dbScale, const TCRMapRule*& rule) const;
+
+  void InternalPrepare() override { FCommand->Prepare(); }
+  void InternalUnPrepare() override { FCommand->Unprepare(); }
+  void InternalOpen(bool disableInitFields = false) override;
+  void InternalClose() override;
+  void InternalInitFields() override;
+  void InitRecordSize() override;
+  void DeleteItem(TItemHeader* item) override;
+  void CheckIndexFields() override;
+  void InitSortColumn(TSortColumn& column) override;
+
+  Own<TCRCommand> FCommand;
+  TCRTablesInfo FTablesInfo;
+  int FFetchRows = 25;  // 1 to 65535, the items of a block
+  bool FUniDirectional = false, FFetchAll = false, FFetchAllFixed = false;
+  bool FLongStrings = true, FFlatBuffers = true;
+  bool FReadOnly = false, FFullRefresh = false, FSetFieldsReadOnly = false, FInsertAllSetFields = false;
+  bool FExtendedFieldsInfo = false, FDefaultValues = false;
+  TFieldOrigins FFieldOrigins = foNone;
+  String FKeyFields, FUpdatingTable;
+  std::atomic<bool> FFetchBreak = false;
+  bool FFetchedToEnd = false;  // the last forward block was not full
+  Bytes FFetchBuffer;          // raw rows of one block
+  int FFetchBufferRowSize = 0;
+
+  int FUpdatingTableIndex = -1;
+  bool FUpdatingTableNotInQuery = false;  // it was added for a statement that names no table
+  bool FUpdatingTableInitialized = false;
+  TFieldDesc* FIdentityField = nullptr;
+  TFieldDesc* FFirstKeyField = nullptr;
+
+ private:
+  void FindUpdatingTable();
+  void ClearKeyFieldsCache();
+  void AttachMapRules();
+  void FillConvertInfo(TConvertInfo& info, const TCRFieldDesc& field);
+  [[noreturn]] void RaiseConvertError(const TCRFieldDesc& field, TConvertStatus status,
+                                      const TFieldValue& value);
+
+  Own<TCRMapRules> FMapRules;
+  std::vector<TFieldDesc*> FComplexFields;  // those with a slot of their own
+  int FFieldBitmapOffset = -1;              // -1 = not kept
+  std::optional<TFieldDescArray> FKeyFieldDescs[2], FDataFieldDescs[2];
+};
+
+}  // namespace tervak
