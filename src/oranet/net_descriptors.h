@@ -1,0 +1,74 @@
+// Descriptors of values: ROWID, LOB locator, string. Times and intervals: net_time.h.
+#pragma once
+
+#include "oranet/net_session.h"
+
+namespace tervak {
+
+class TNetRowid : public TNetHandle {
+ public:
+  using TNetHandle::TNetHandle;
+  AnsiString Text;  // 18 characters, or the longer universal form
+};
+
+// A text buffer with a terminator.
+class TNetString : public TNetHandle {
+ public:
+  using TNetHandle::TNetHandle;
+  void* GetPtr() { return FText.empty() ? nullptr : FText.data(); }
+  uint32_t GetAllocSize() const { return FText.empty() ? 0 : static_cast<uint32_t>(FText.size()) - 2; }
+  void SetAllocSize(uint32_t size);
+  uint32_t GetSize() const { return FSize; }  // bytes
+  String GetText() const;
+  void Assign(const TNetString& source) { FText = source.FText, FSize = source.FSize; }
+  void AssignText(const void* text, uint32_t bytes);
+
+ private:
+  Bytes FText;  // two zero bytes follow the text
+  uint32_t FSize = 0;
+};
+
+class TNetLobLocator : public TNetHandle {
+ public:
+  explicit TNetLobLocator(TNetHandle* parent, uint16_t type = 0) : TNetHandle(parent), FType(type) {}
+  int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+
+  void SetValue(const TLobValue& lob);  // as it came in a row
+  void Clear();
+  const Bytes& Locator() const { return FLocator; }
+  uint8_t Form() const { return FForm; }
+  bool IsInit() const { return !FLocator.empty(); }
+  bool IsTemporary() const;
+
+  int32_t GetLength(TNetSession* session, TNetErrorHandle* error, uint32_t& length);
+  int32_t Read(TNetSession* session, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, void* buffer,
+               uint32_t bufferSize, uint16_t charset);
+  int32_t Write(TNetSession* session, TNetErrorHandle* error, uint32_t& amount, uint32_t offset,
+                const void* buffer, uint32_t bufferSize, uint16_t charset);
+  int32_t Trim(TNetSession* session, TNetErrorHandle* error, uint32_t length);
+  int32_t CreateTemporary(TNetSession* session, TNetErrorHandle* error, uint8_t form, uint8_t lobType,
+                          bool cache, uint16_t duration);
+  int32_t FreeTemporary(TNetSession* session, TNetErrorHandle* error);
+
+  // Server files
+  int32_t FileExists(TNetSession* session, TNetErrorHandle* error, int32_t& flag);
+  int32_t FileIsOpen(TNetSession* session, TNetErrorHandle* error, int32_t& flag);
+  int32_t FileOpen(TNetSession* session, TNetErrorHandle* error);
+  int32_t FileClose(TNetSession* session, TNetErrorHandle* error);
+  // Either name may be asked for alone. Lengths in bytes; in: of the buffer.
+  int32_t FileGetName(void* directory, uint16_t* directoryLength, void* name, uint16_t* nameLength) const;
+  int32_t FileSetName(const String& directory, const String& name);
+
+ private:
+  void Changed();  // forgets what is known of the value
+
+  uint16_t FType;  // otClob, otBlob, otBFile, otCFile; 0: not known yet
+  uint8_t FForm = 1;
+  Bytes FLocator;
+  int64_t FLength = -1;
+  bool FHasData = false;
+  Bytes FData;         // the whole value, when it came with the row; characters are UTF-16, native order
+  uint64_t FNext = 0;  // where a read that was told to go on does so; 0: none
+};
+
+}  // namespace tervak

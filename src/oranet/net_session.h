@@ -1,0 +1,47 @@
+#pragma once
+
+#include <mutex>
+
+#include "oranet/net_handle.h"
+#include "oranet/ttc_session.h"
+
+namespace tervak {
+
+// The service context: one connection to a server, opened by Logon and closed by Logoff or the destructor.
+// Statements keep the connection they were executed on, so that they may end later than this object.
+class TNetSession : public TNetHandle {
+ public:
+  using TNetHandle::TNetHandle;
+  ~TNetSession() override;
+
+  int32_t AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
+  int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+
+  void SetAuthInfo(TNetAuthInfo* info) { FAuthInfo = info; }  // both not owned; needed during Logon only
+  void SetServer(TNetServer* server) { FServer = server; }
+
+  int32_t Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode);
+  int32_t Logoff(TNetErrorHandle* error);
+  // On a session that is not logged on: connects, and logs on with the new password.
+  int32_t ChangePassword(TNetErrorHandle* error, const String& user, const String& oldPassword,
+                         const String& newPassword, uint32_t mode);
+  int32_t Commit(TNetErrorHandle* error);
+  int32_t Rollback(TNetErrorHandle* error);
+  int32_t Break(TNetErrorHandle* error);  // from any thread
+  int32_t GetServerVersion(TNetErrorHandle* error, void* buffer, uint32_t size);
+
+  std::shared_ptr<TTCSession> Connection() const;  // raises ORA-03114 when not logged on
+  uint16_t Charset() const { return FCharset; }    // of text whose bind or define names none
+
+ private:
+  void Open(uint32_t credentials, uint32_t mode, const String& newPassword);
+
+  TNetAuthInfo* FAuthInfo = nullptr;
+  TNetServer* FServer = nullptr;
+  TConnectSettings FSettings;
+  uint16_t FCharset = csSession;
+  mutable std::mutex FMutex;  // FConnection only: Break reads it from another thread
+  std::shared_ptr<TTCSession> FConnection;
+};
+
+}  // namespace tervak
