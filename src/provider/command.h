@@ -30,7 +30,6 @@ enum TCommandType : uint8_t { ctUnknown, ctNoRows, ctRows };
 // A server cursor as a value of a parameter or field.
 class TCRCursor : public TSharedObject {
  public:
-  virtual void Disconnect() {}
   virtual bool CanFetch() = 0;
 };
 
