@@ -1,0 +1,34 @@
+// From the status of a call to an exception.
+#pragma once
+
+#include "oracle/oracle_home.h"
+#include "provider/errors.h"
+
+namespace tervak {
+
+class EOraError : public Raisable<EOraError, EDAError> {
+ public:
+  using Raisable::Raisable;
+  bool IsFatalError() const override;  // the session or the connection is gone
+  bool IsKeyViolation() const override { return ErrorCode == 1; }
+};
+
+// The status must be read on the thread of the call, before its error handle is used again.
+struct TOraError {
+  // The Oracle error code, never negative, and the text that belongs to the status.
+  static int GetOraError(int32_t status, const TOCI8API& api, bool unicodeEnv, OCIHandle error, String& text);
+  static int GetOraError(int32_t status, const TOCISvcCtx& svcCtx, String& text) {
+    return GetOraError(status, svcCtx.OCI8(), svcCtx.UnicodeEnv(), svcCtx.hOCIError(), text);
+  }
+
+  // Raises EOraError unless the call succeeded, with or without a warning.
+  static void Check(int32_t status, const TOCI8API& api, bool unicodeEnv, OCIHandle error);
+  static void Check(int32_t status, const TOCISvcCtx& svcCtx) {
+    Check(status, svcCtx.OCI8(), svcCtx.UnicodeEnv(), svcCtx.hOCIError());
+  }
+  static void Check(int32_t status, const TOCIEnvironment& environment) {
+    Check(status, environment.OCI8(), environment.UnicodeEnv(), environment.hOCIError());
+  }
+};
+
+}  // namespace tervak
