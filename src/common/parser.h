@@ -143,8 +143,6 @@ class TParser {
   void PassUntil(StringView end);   // behind the next `end`, or at the end of the text
   bool PassQuoted(char16_t quote);  // FPos stands behind the opening quote; false = it was never closed
   int Scan();
-  int ScanBlank(size_t start);
-  int ScanComment(size_t start);
   int ScanIdent(size_t start);
   int ScanAlternativeString(size_t start);
   int ScanNumber(size_t start);
