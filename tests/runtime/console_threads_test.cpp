@@ -1,0 +1,58 @@
+#include <gtest/gtest.h>
+
+#include "runtime/console.h"
+#include "runtime/exceptions.h"
+#include "runtime/threads.h"
+
+namespace tervak {
+namespace {
+
+TEST(Console, TextLosesItsCRWhereAnLFFollowsAndRawBytesPass) {
+  TConsole& console = TConsole::Get();
+  AnsiString out;
+  console.Output = [&](AnsiView bytes) { out += bytes; };
+  console.Write(u"a\r\nb\rc\r");
+  console.Write(u"\nd\r");
+  console.Write(u"e");
+  console.WriteLine(u"\u00E4");
+  console.WriteRaw("x\r\ny");
+  console.Output = nullptr;
+  EXPECT_EQ(out, "a\nb\rc\nd\re\xC3\xA4\nx\r\ny");
+}
+
+TEST(MainQueue, RunsInOrderSkipsWhatWasTakenBackAndCarriesErrors) {
+  std::vector<int> ran;
+  int gone = 0;
+  bool raised = false;
+  std::thread worker([&] {
+    EXPECT_FALSE(IsMainThread());
+    PostToMain(nullptr, [&] { ran.push_back(1); });
+    PostToMain(&gone, [&] { ran.push_back(99); });
+    RemoveFromMainQueue(&gone);
+    try {
+      SynchronizeWithMain([&] {
+        ran.push_back(2);
+        throw EConvertError(u"x");
+      });
+    } catch (EConvertError&) {
+      raised = true;
+    }
+  });
+  for (int i = 0; i < 100 && ran.size() < 2; ++i) {
+    WaitMainQueue(100);
+    ProcessMainQueue();
+  }
+  worker.join();
+  EXPECT_EQ(ran, (std::vector<int>{1, 2}));
+  EXPECT_TRUE(raised);
+  EXPECT_FALSE(WaitMainQueue(1));
+}
+
+TEST(Event, AutoResetLetsOneThrough) {
+  TEvent event(false, true);
+  EXPECT_TRUE(event.WaitFor(0));
+  EXPECT_FALSE(event.WaitFor(1));
+}
+
+}  // namespace
+}  // namespace tervak
