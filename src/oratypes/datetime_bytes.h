@@ -1,0 +1,44 @@
+// The bytes of DATE and TIMESTAMP values.
+//
+//   0  century + 100     (years are signed: -4712 is 53, 88)
+//   1  year of the century + 100
+//   2  month
+//   3  day
+//   4  hour + 1
+//   5  minute + 1
+//   6  second + 1
+//   7  nanoseconds, 4 bytes, big endian; absent in a DATE, and in a TIMESTAMP when 0
+//  11  zone of a TIMESTAMP WITH TIME ZONE, 2 bytes; the rest of the value is then in UTC
+//      hours + 20, minutes + 60; or, with bit 7 set, a region: see zones.h
+#pragma once
+
+#include <span>
+
+#include "runtime/text.h"
+
+namespace tervak {
+
+enum TDescriptorType : uint32_t { dtypeTimestamp = 68, dtypeTimestampTZ = 69, dtypeTimestampLTZ = 70 };
+
+// Readers take values of any length: fields that are not there read as 0. Writers need 7, 11 or 13 bytes.
+void EncodeDatePart(std::span<uint8_t> value, int year, int month, int day);
+void DecodeDatePart(std::span<const uint8_t> value, int& year, int& month, int& day);
+void EncodeTimePart(std::span<uint8_t> value, int hour, int minute, int second, uint32_t nanoseconds);
+void DecodeTimePart(std::span<const uint8_t> value, int& hour, int& minute, int& second,
+                    uint32_t& nanoseconds);
+
+// Moves a date and time by minutes. Raises EConvertError for fields that are no date.
+void ShiftDateFields(int& year, int& month, int& day, int& hour, int& minute, int minutes);
+
+size_t GetValueLength(std::span<const uint8_t> value, uint32_t descriptorType);  // bytes it needs: 7, 11, 13
+
+// The server's calendar: Julian up to 1582.
+int DaysInServerMonth(int year, int month);
+int DaysInServerYear(int year);
+
+// Reads up to maxDigits digits at `position` and moves it. Raises ORA-01858 without a digit, and `message`
+// outside min..max.
+int ReadFieldNumber(StringView text, size_t& position, int maxDigits, int min, int max,
+                    const char16_t* message);
+
+}  // namespace tervak

@@ -1,0 +1,33 @@
+// Time-zone regions, and whole values carried from one zone to another.
+//
+// The two zone bytes of a region hold bit 7 and a 13-bit id: 7 bits in the first byte, 6 in the upper bits
+// of the second. Values with a zone travel in two forms: with their date and time in UTC, or in "local
+// form" with local ones, marked by bit 6 of the first zone byte (offsets) or bits 0 and 1 of the second
+// (regions).
+#pragma once
+
+#include <span>
+
+#include "runtime/types.h"
+
+namespace tervak {
+
+const char* RegionName(int region);                             // the argument is what FindTimeZone returned
+int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2);         // -1: unknown
+int GetRegionOffset(std::span<const uint8_t> utc, int region);  // minutes east of UTC at that time
+
+// A session's time zone.
+struct OCITimeZoneInfo {
+  int tzIndex = -1;  // a region, or -1: the offset counts
+  int tzOffset = 0;  // minutes east of UTC
+};
+OCITimeZoneInfo DecodeTimeZoneInfo(std::span<const uint8_t> value);  // as the server reports it
+
+// All of these give a new value.
+Bytes ShiftDateTime(std::span<const uint8_t> value, int minutes);  // without a zone
+Bytes ApplyTimeZoneInfo(std::span<const uint8_t> value, const OCITimeZoneInfo& info, int extraMinutes);
+Bytes ConvertTZToTimeStamp(std::span<const uint8_t> value);  // the local date and time, without the zone
+Bytes ConvertTZToLocalForm(std::span<const uint8_t> value);
+Bytes ConvertTZToUtcForm(std::span<const uint8_t> value);
+
+}  // namespace tervak
