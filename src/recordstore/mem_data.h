@@ -99,15 +99,15 @@ class TMemData : public TData {
   void RecalcItems(TItemHeader* from = nullptr, TItemHeader* to = nullptr);
 
  protected:
-  enum TReorderMode { rmInserted, rmRemoved, rmAll };
-
-  void BeforeDestruction() noexcept override;
+  void AfterConstruction() override;
   virtual void InitItem(TItemHeader* item);
   virtual void DeleteItem(TItemHeader* item);
   TItemHeader* AppendItem();  // not initialised but for its header
   TItemHeader* InsertItem();  // before the current one; becomes current
-  // Numbers anew after a change at `item` (the record now current, after a removal).
-  void ReorderItems(TItemHeader* item, TReorderMode mode);
+  // Numbers anew after a change of the list at `item`: an insert, or a removal before or behind it.
+  void ReorderItems(TItemHeader* item);
+  void ReorderAllItems();  // and counts the shown ones
+  void SaveFetchOrder();   // into SavedOrder, from 1; once, before the list is first sorted
   // For items that were linked by a fetch: numbers from `item` on.
   void RenumberItems(TItemHeader* item, bool noCount, bool backward);
   bool HasSortColumns() const { return !FIndexFields.empty(); }
