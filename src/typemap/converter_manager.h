@@ -2,7 +2,7 @@
 // and back. Filled once, then only searched, from any thread.
 #pragma once
 
-#include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "recordstore/data_types.h"
@@ -35,37 +35,8 @@ struct TSizeConverters {
   static int32_t GuidSize(int32_t) { return 38; }
 };
 
-// Open addressing with linear probing over a power-of-two table that is at most half full. Of several entries
-// that match, the one added first is found while the table has not grown since.
-template <class Converter>
-class TConverterDictionary {
- public:
-  explicit TConverterDictionary(int capacity = 0);  // "List capacity out of bounds" below 0
-
-  void Add(const Converter& converter);  // "List does not allow duplicates"
-  void Clear();
-  void SetCapacity(int capacity);  // grows or shrinks to hold that many; "List capacity out of bounds"
-  int Count() const { return FCount; }
-  int Capacity() const { return static_cast<int>(FItems.size()); }
-
-  // The first entry of the key (its two type codes) for which `fits` answers True, or null.
-  template <class Fits>
-  const Converter* Find(uint16_t source, uint16_t dest, Fits&& fits) const;
-
- private:
-  struct Item {
-    int32_t Hash = 0;  // 0 = free
-    std::unique_ptr<Converter> Value;
-  };
-  void Rehash(int capacity);
-
-  std::vector<Item> FItems;
-  int FCount = 0;
-};
-
 class TConverterManager {
  public:
-  TConverterManager();  // registers the converters between the generic data types
   virtual ~TConverterManager() = default;
 
   // The default Format of rules for dates, times, and date-times.
@@ -73,20 +44,24 @@ class TConverterManager {
   virtual String GetTimeFormat() const { return {}; }
   virtual String GetDateTimeFormat() const { return {}; }
 
-  // A length or scale of -1 is unknown and fits every bound. Null when there is none.
+  // The first one added that fits; a length or scale of -1 is unknown and fits every bound. Null when there
+  // is none.
   const TFetchConverter* FindFetchConverter(uint16_t dbType, int dbLength, int dbScale,
                                             TDataTypeCode fieldType) const;
   const TOnDemandConverter* FindOnDemandConverter(TDataTypeCode sourceType, TDataTypeCode destType) const;
 
  protected:
+  // A second converter for the same types (and bounds) raises "List does not allow duplicates".
   void AddFetchConverter(const TFetchConverter& converter);
   void AddOnDemandConverter(const TOnDemandConverter& converter);
   // Registers a copy of every converter from one type as one from another.
   void CloneOnDemandConverters(TDataTypeCode fromType, TDataTypeCode toType);
 
  private:
-  TConverterDictionary<TFetchConverter> FFetchConverters{256};
-  TConverterDictionary<TOnDemandConverter> FOnDemandConverters{1024};
+  static uint32_t Key(uint16_t source, uint16_t dest) { return uint32_t{source} << 16 | dest; }
+
+  std::unordered_map<uint32_t, std::vector<TFetchConverter>> FFetchConverters;  // in their order
+  std::unordered_map<uint32_t, TOnDemandConverter> FOnDemandConverters;
 };
 
 }  // namespace tervak

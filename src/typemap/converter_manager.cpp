@@ -1,0 +1,75 @@
+#include "typemap/converter_manager.h"
+
+#include <algorithm>
+
+namespace tervak {
+
+const char16_t* const ConvertStatusMessages[18] = {
+    u"",
+    u"Binary value is too long: %s",
+    u"String value is too long: %s",
+    u"Date or time value was truncated: %s",
+    u"Fractional part was truncated: %s",
+    u"Invalid binary value: %s",
+    u"Invalid blob value: %s",
+    u"Value can't be converted: %s",
+    u"%s has invalid scale",
+    u"Value is too long: %s",
+    u"Value is out of range: %s",
+    u"%s is an invalid boolean value",
+    u"%s is an invalid GUID value",
+    u"%s is an invalid Interval value",
+    u"%s is an invalid date or time value",
+    u"%s is an invalid SQLTimeStamp value",
+    u"%s is an invalid integer value",
+    u"%s is an invalid numeric value",
+};
+
+static bool Within(int value, int min, int max) {
+  return value == -1 || ((min == -1 || value >= min) && (max == -1 || value <= max));
+}
+
+[[noreturn]] static void RaiseDuplicate() { throw EDataTypeMappingError(u"List does not allow duplicates"); }
+
+const TFetchConverter* TConverterManager::FindFetchConverter(uint16_t dbType, int dbLength, int dbScale,
+                                                             TDataTypeCode fieldType) const {
+  const auto found = FFetchConverters.find(Key(dbType, fieldType));
+  if (found == FFetchConverters.end()) return nullptr;
+  for (const TFetchConverter& converter : found->second)
+    if (Within(dbLength, converter.DBLengthMin, converter.DBLengthMax) &&
+        Within(dbScale, converter.DBScaleMin, converter.DBScaleMax))
+      return &converter;
+  return nullptr;
+}
+
+const TOnDemandConverter* TConverterManager::FindOnDemandConverter(TDataTypeCode sourceType,
+                                                                   TDataTypeCode destType) const {
+  const auto found = FOnDemandConverters.find(Key(sourceType, destType));
+  return found == FOnDemandConverters.end() ? nullptr : &found->second;
+}
+
+void TConverterManager::AddFetchConverter(const TFetchConverter& converter) {
+  auto& same = FFetchConverters[Key(converter.DBType, converter.FieldType)];
+  for (const TFetchConverter& other : same)
+    if (other.DBLengthMin == converter.DBLengthMin && other.DBLengthMax == converter.DBLengthMax &&
+        other.DBScaleMin == converter.DBScaleMin && other.DBScaleMax == converter.DBScaleMax)
+      RaiseDuplicate();
+  same.push_back(converter);
+}
+
+void TConverterManager::AddOnDemandConverter(const TOnDemandConverter& converter) {
+  if (!FOnDemandConverters.emplace(Key(converter.SourceType, converter.DestType), converter).second)
+    RaiseDuplicate();
+}
+
+void TConverterManager::CloneOnDemandConverters(TDataTypeCode fromType, TDataTypeCode toType) {
+  std::vector<TOnDemandConverter> clones;
+  for (const auto& [key, converter] : FOnDemandConverters)
+    if (converter.SourceType == fromType) clones.push_back(converter);
+  for (TOnDemandConverter& clone : clones) {
+    clone.SourceType = toType;
+    AddOnDemandConverter(clone);
+  }
+}
+
+}  // namespace tervak
