@@ -231,7 +231,7 @@ class TData : public TObject {
   virtual void SetFilterItemTypes(int types) { FFilterItemTypes = types; }  // UpdateKinds(usModified, ...)
   void BeginFindRecord() { FFindRecordMode = true; }
   void EndFindRecord() { FFindRecordMode = false; }
-  // Evaluates on FilterRecBuf; `field` reads as `value` (null = null) instead.
+  // condition_eval.cpp. Evaluates on FilterRecBuf; `field` reads as `value` (null = null) instead.
   bool EvalCondition(const TExpressionNode* node, const TFieldDesc* field = nullptr,
                      const TFieldValue* value = nullptr);
   bool MatchPattern(StringView text, StringView pattern) const;

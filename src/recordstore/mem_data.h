@@ -20,6 +20,7 @@ struct TCacheItem {  // a record with a cached change, in the order of the first
   TItemHeader* Item = nullptr;
   TItemHeader* Saved = nullptr;  // the record before its first change, once that was applied
   TCacheItem* Next = nullptr;
+  enum { Waiting, Held, Done } Step = Waiting;  // in the present ApplyUpdates; Held = in a batch
 };
 
 class TMemData : public TData {
@@ -66,6 +67,9 @@ class TMemData : public TData {
   bool HasModifiedOrDeleted() override;
   void SetCacheRecBuf(uint8_t* newRecBuf, uint8_t* oldRecBuf) override;
   void ApplyUpdates(int kinds) override;
+  // For OnApplyRecord: the batch that it collected goes out now, so that its answer holds for the records
+  // answered with uaBatched before, too. Without this call an answer is for its own record only.
+  void BatchSent() { FBatchSent = true; }
   void CommitUpdates() override;
   void CancelUpdates() override;
   void RestoreUpdates() override;
@@ -117,8 +121,8 @@ class TMemData : public TData {
   virtual void InitSortColumn(TSortColumn& column);
   void ParseIndexFieldNames();
   void ClearIndexFields();
-  void MoveItem(int direction);  // the current item to its place: < 0 towards the start, > 0 the end
-  void SwapItems(TItemHeader* a, TItemHeader* b);  // a lies before b
+  void MoveItem(int direction);    // the current item to its place: < 0 towards the start, > 0 the end
+  uint8_t* SortRecBuf(int index);  // 0 or 1; DataSize + CalcDataSize bytes, kept until the fields change
 
   // cached_updates.cpp. The first three do the cached part of a change to the current record.
   void CacheInsert();
@@ -128,9 +132,12 @@ class TMemData : public TData {
   void RemoveCacheItem(TItemHeader* item);
   void FreeCacheItem(TCacheItem* entry);
   void RestoreRollback(TItemHeader* item);
-  void RevertItem(TItemHeader* item);
-
-  uint8_t* SortRecBuf(int index);  // 0 or 1; DataSize + CalcDataSize bytes, kept until the fields change
+  void RevertItem(TItemHeader* item);        // the caller renumbers
+  TItemHeader* CopyItem(TItemHeader* item);  // not in the list; holds the values that the record points to
+  void FreeItemCopy(TItemHeader*& copy);
+  TUpdateAction ApplyItem(TCacheItem* entry, bool isLast);
+  void TakeAppliedRecord(TCacheItem* entry, TUpdateAction action);
+  void SettleBatch(TUpdateAction action);
 
   TBlockManager FBlockManager;
   TItemHeader* FFirstItem = nullptr;
@@ -147,6 +154,8 @@ class TMemData : public TData {
   int FRefreshIteration = 0;
   int FFetchedRows = 0;
   bool FFetchOrderSaved = false;
+  bool FBatchSent = false;
+  int FCacheChanges = 0;  // entries taken out so far
 };
 
 }  // namespace tervak
