@@ -56,19 +56,27 @@ class TNetLobLocator : public TNetHandle {
   int32_t FileOpen(TNetSession* session, TNetErrorHandle* error);
   int32_t FileClose(TNetSession* session, TNetErrorHandle* error);
   // Either name may be asked for alone. Lengths in bytes; in: of the buffer.
-  int32_t FileGetName(void* directory, uint16_t* directoryLength, void* name, uint16_t* nameLength) const;
-  int32_t FileSetName(const String& directory, const String& name);
+  int32_t FileGetName(TNetErrorHandle* error, void* directory, uint16_t* directoryLength, void* name,
+                      uint16_t* nameLength) const;
+  int32_t FileSetName(TNetErrorHandle* error, const String& directory, const String& name);
 
  private:
   void Changed();  // forgets what is known of the value
+  uint64_t Length(TTCSession& connection);
+  void CheckFile() const;
 
   uint16_t FType;  // otClob, otBlob, otBFile, otCFile; 0: not known yet
   uint8_t FForm = 1;
   Bytes FLocator;
-  int64_t FLength = -1;
+  int64_t FLength = -1;  // characters or bytes; -1: not asked yet
   bool FHasData = false;
-  Bytes FData;         // the whole value, when it came with the row; characters are UTF-16, native order
-  uint64_t FNext = 0;  // where a read that was told to go on does so; 0: none
+  Bytes FData;  // the whole value, when it came with the row; characters are UTF-16, native order
+
+  // A read to the end, of which pieces are still to be handed out.
+  uint32_t FReadOffset = 0;  // as the caller gave it; 0: none
+  uint64_t FReadNext = 0;    // what the server is asked for next
+  Bytes FAhead;              // read, but not handed out
+  size_t FAheadBegin = 0;
 };
 
 }  // namespace tervak

@@ -44,6 +44,8 @@ class TNetStatement : public TNetHandle {
   void Adopt(std::shared_ptr<TTCSession> connection, TCursor&& cursor);  // becomes an opened cursor
 
  private:
+  int32_t BindPlaces(TNetHandle*& bind, TNetErrorHandle* error, const TBind& buffer,
+                     const std::vector<size_t>& places);
   TTCSession& Connection();
   void CloseCursor() noexcept;
   void DescribeIfNeeded();
@@ -57,11 +59,13 @@ class TNetStatement : public TNetHandle {
   std::vector<std::unique_ptr<TNetBind>> FBinds;
   std::vector<TNetBind*> FPlaces;  // one for each placeholder of FScan
   std::vector<std::unique_ptr<TNetDefine>> FDefines;
-  bool FDefinesChanged = false;
+  std::vector<TValueBuffer> FDefined;  // what the session fills now
   std::vector<std::unique_ptr<TNetValueDescriptor>> FColumns;
   std::vector<std::unique_ptr<TNetStatement>> FImplicitResults;
   uint64_t FRowsFetched = 0;
   uint32_t FPrefetch = 1;
+  bool FExecuted = false;
+  bool FAdopted = false;  // the cursor came from the server, without a text
 };
 
 }  // namespace tervak

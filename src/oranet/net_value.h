@@ -8,30 +8,36 @@ namespace tervak {
 
 class TTCSession;
 
+// Raises for the types that binds and defines cannot carry.
+void CheckBufferType(uint16_t type);
+
 // Fills and reads cells that hold handles (times, intervals, ROWIDs, LOB locators, statements), and values
 // that callbacks carry in pieces.
 class TNetCells : public TNetHandle, public TCellObjects {
  public:
   using TNetHandle::TNetHandle;
   int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+  virtual TValueBuffer& Buffer() = 0;
+  void SetArrayOfStruct(uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip);
 
   void StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) override;
   void StoreLob(void* cell, uint32_t row, const TLobValue& lob) override;
   void StoreCursor(void* cell, uint32_t row, TCursor&& cursor) override;
   std::span<const uint8_t> Load(void* cell, uint32_t row) override;
 
-  // Before a call that may fill cells. LOBs that were asked for in pieces are read by DeliverLobs after it.
-  void Begin(const std::shared_ptr<TTCSession>& connection) { FConnection = connection; }
-  void DeliverLobs();
+  // Around a call that may fill cells. End reads the LOBs that callbacks want in pieces, and raises what went
+  // wrong in a cell meanwhile: nothing may be thrown through the middle of an answer.
+  void Begin(std::shared_ptr<TTCSession> connection);
+  void End();
 
  protected:
-  virtual TValueBuffer& Buffer() = 0;
-  virtual void Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull) = 0;  // through a callback
-  virtual std::span<const uint8_t> Collect(uint32_t row) = 0;                          // through a callback
+  // The buffer as the session must see it.
+  void Complete(TValueBuffer& buffer, uint16_t sessionCharset);
   virtual bool Dynamic() const = 0;
-  void DeliverPieces(uint32_t row, std::span<const uint8_t> data, bool isNull, bool output);
+  // Through a callback, whole values. `first` tells a new value from the next piece.
+  virtual std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) = 0;
+  virtual std::span<const uint8_t> Collect(uint32_t row) = 0;
 
-  std::shared_ptr<TTCSession> FConnection;
   Bytes FScratch;
 
  private:
@@ -40,40 +46,55 @@ class TNetCells : public TNetHandle, public TCellObjects {
     uint16_t Type;
     Bytes Locator;
   };
+  template <class F>
+  void Filling(F&& fill);
+  void Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull = false);
+  void DeliverText(uint32_t row, StringView text);
+
+  std::shared_ptr<TTCSession> FConnection;
   std::vector<TPendingLob> FPendingLobs;
+  std::exception_ptr FFailure;
 };
 
 class TNetBind : public TNetCells {
  public:
   using TNetCells::TNetCells;
-  void SetArrayOfStruct(uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip);
+  TValueBuffer& Buffer() override { return Bind; }
   void SetDynamic(void* inContext, TOCIInBindCallback in, void* outContext, TOCIOutBindCallback out);
+
+  // What the session binds. Small input values that a callback supplies are fetched from it here, because the
+  // server takes LONG values in fewer places.
+  TBind* Prepare(uint16_t sessionCharset, bool inBlock, bool single);
+
   TBind Bind;
 
  protected:
-  TValueBuffer& Buffer() override { return Bind; }
-  void Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull) override;
-  std::span<const uint8_t> Collect(uint32_t row) override;
   bool Dynamic() const override { return FIn || FOut; }
+  std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) override;
+  std::span<const uint8_t> Collect(uint32_t row) override;
 
  private:
   void *FInContext = nullptr, *FOutContext = nullptr;
   TOCIInBindCallback FIn = nullptr;
   TOCIOutBindCallback FOut = nullptr;
+  TBind FSent;
+  int16_t FIndicator = 0;
+  uint16_t FLength = 0;
 };
 
 class TNetDefine : public TNetCells {
  public:
   using TNetCells::TNetCells;
-  void SetArrayOfStruct(uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip);
-  void SetDynamic(void* context, TOCIDefineCallback callback);
+  TValueBuffer& Buffer() override { return Define; }
+  void SetDynamic(void* context, TOCIDefineCallback callback) { FContext = context, FCallback = callback; }
+  TValueBuffer Prepare(uint16_t sessionCharset);
+
   TValueBuffer Define;
 
  protected:
-  TValueBuffer& Buffer() override { return Define; }
-  void Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull) override;
-  std::span<const uint8_t> Collect(uint32_t) override { return {}; }
   bool Dynamic() const override { return FCallback; }
+  std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) override;
+  std::span<const uint8_t> Collect(uint32_t) override { return {}; }
 
  private:
   void* FContext = nullptr;

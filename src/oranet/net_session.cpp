@@ -1,0 +1,170 @@
+#include "oranet/net_session.h"
+
+#include "common/memory.h"
+#include "oranet/charset_names.h"
+#include "transport/io_handler.h"
+
+namespace tervak {
+
+TNetSession::~TNetSession() {
+  // Statements may still hold the connection; the server must not wait for them.
+  Logoff(nullptr);
+}
+
+int32_t TNetSession::AttrGet(void* value, uint32_t*, uint32_t attribute, TNetErrorHandle*) {
+  switch (attribute) {
+    case OCI_ATTR_ENV:
+      Marshal::WritePtr(value, 0, static_cast<TNetHandle*>(Environment()));
+      break;
+    case OCI_ATTR_CHARSET_ID:
+      Marshal::Write<uint16_t>(value, 0, FCharset);
+      break;
+    default:
+      return OCI_INVALID_HANDLE;
+  }
+  return OCI_SUCCESS;
+}
+
+int32_t TNetSession::AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle*) {
+  // Handles and option objects are passed themselves, not the address of a variable.
+  auto handle = [&] { return static_cast<TNetHandle*>(const_cast<void*>(value)); };
+  switch (attribute) {
+    case OCI_ATTR_SERVER:
+      FServer = dynamic_cast<TNetServer*>(handle());
+      break;
+    case OCI_ATTR_SESSION:
+      FAuthInfo = dynamic_cast<TNetAuthInfo*>(handle());
+      break;
+    case OCI_ATTR_CHARSET_NAME:
+      FCharset = CharsetIdByName(NetTextToString(Utf16(), value, size));
+      break;
+    case OCI_ATTR_CHARSET_ID:
+      FCharset = Marshal::Read<uint16_t>(value);
+      break;
+    case OCI_ATTR_CONNECT_TIMEOUT:
+      FSettings.ConnectTimeout = Marshal::ReadInt32(value);
+      break;
+    case OCI_ATTR_IP_VERSION:
+      FSettings.IPVersion = static_cast<TIPVersion>(Marshal::ReadInt32(value));
+      break;
+    case OCI_ATTR_IO_HANDLER:
+      FSettings.IOHandler = static_cast<TCRIOHandler*>(const_cast<void*>(value));
+      break;
+    case OCI_ATTR_SSL_OPTIONS:
+      FSettings.SSL.Assign(*static_cast<const TSSLOptions*>(value));
+      break;
+    case OCI_ATTR_HTTP_OPTIONS:
+      FSettings.Http.Assign(*static_cast<const THttpOptions*>(value));
+      break;
+    case OCI_ATTR_PROXY_OPTIONS:
+      FSettings.Proxy.Assign(*static_cast<const TProxyOptions*>(value));
+      break;
+    default:
+      return OCI_INVALID_HANDLE;
+  }
+  return OCI_SUCCESS;
+}
+
+std::shared_ptr<TTCSession> TNetSession::Connection() const {
+  std::lock_guard lock(FMutex);
+  if (!FConnection) throw TNetError(3114, u"ORA-03114: not connected to ORACLE");
+  return FConnection;
+}
+
+void TNetSession::Open(uint32_t credentials, uint32_t mode, const String& newPassword) {
+  if (credentials != OCI_CRED_RDBMS)
+    throw TNetError(1017, u"ORA-01017: only logons with a user name and a password are available");
+  if (!FAuthInfo) throw TNetError(1017, u"ORA-01017: invalid username/password; logon denied");
+  Logoff(nullptr);
+
+  FSettings.Server = FServer ? FServer->Text : String();
+  auto connection = std::make_shared<TTCSession>();
+  connection->Connect(FSettings);
+  connection->Logon({.Username = FAuthInfo->Username,
+                     .Password = FAuthInfo->Password,
+                     .NewPassword = newPassword,
+                     .ClientIdentifier = FAuthInfo->ClientIdentifier,
+                     .Mode = mode});
+  std::lock_guard lock(FMutex);
+  FConnection = std::move(connection);
+}
+
+int32_t TNetSession::Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode) {
+  return Guarded(error, [&] {
+    Open(credentials, mode, {});
+    return OCI_SUCCESS;
+  });
+}
+
+int32_t TNetSession::Logoff(TNetErrorHandle*) {
+  std::shared_ptr<TTCSession> connection;
+  {
+    std::lock_guard lock(FMutex);
+    connection.swap(FConnection);
+  }
+  if (connection) connection->Logoff();
+  return OCI_SUCCESS;
+}
+
+int32_t TNetSession::ChangePassword(TNetErrorHandle* error, const String& user, const String& oldPassword,
+                                    const String& newPassword, uint32_t mode) {
+  return Guarded(error, [&] {
+    std::shared_ptr<TTCSession> connection;
+    {
+      std::lock_guard lock(FMutex);
+      connection = FConnection;
+    }
+    if (connection) {
+      connection->ChangePassword({.Username = user,
+                                  .Password = oldPassword,
+                                  .NewPassword = newPassword,
+                                  .ClientIdentifier = {},
+                                  .Mode = lmNormal});
+      return OCI_SUCCESS;
+    }
+    TNetAuthInfo info(Environment());
+    info.Username = user;
+    info.Password = oldPassword;
+    TNetAuthInfo* kept = std::exchange(FAuthInfo, &info);
+    struct Restore {
+      TNetAuthInfo*& Field;
+      TNetAuthInfo* Value;
+      ~Restore() { Field = Value; }
+    } restore{FAuthInfo, kept};
+    Open(OCI_CRED_RDBMS, mode, newPassword);
+    return OCI_SUCCESS;
+  });
+}
+
+int32_t TNetSession::Commit(TNetErrorHandle* error) {
+  return Guarded(error, [&] {
+    Connection()->Commit();
+    return OCI_SUCCESS;
+  });
+}
+
+int32_t TNetSession::Rollback(TNetErrorHandle* error) {
+  return Guarded(error, [&] {
+    Connection()->Rollback();
+    return OCI_SUCCESS;
+  });
+}
+
+int32_t TNetSession::Break(TNetErrorHandle* error) {
+  return Guarded(error, [&] {
+    Connection()->Break();
+    return OCI_SUCCESS;
+  });
+}
+
+int32_t TNetSession::GetServerVersion(TNetErrorHandle* error, void* buffer, uint32_t size) {
+  return Guarded(error, [&] {
+    const auto connection = Connection();
+    const bool old = connection->ServerVersion() < 0x08000100;
+    NetStringToText(old ? StringView(u"Oracle7") : StringView(connection->ServerBanner()), buffer, size,
+                    Utf16());
+    return OCI_SUCCESS;
+  });
+}
+
+}  // namespace tervak

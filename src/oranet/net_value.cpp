@@ -1,0 +1,294 @@
+#include "oranet/net_value.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/memory.h"
+#include "oranet/charset_names.h"
+#include "oranet/net_descriptors.h"
+#include "oranet/net_statement.h"
+#include "oranet/net_time.h"
+
+namespace tervak {
+
+void CheckBufferType(uint16_t type) {
+  switch (type) {
+    case otVarchar:
+    case otNumber:
+    case otInteger:
+    case otFloat:
+    case otNullString:
+    case otVarNum:
+    case otLong:
+    case otRowid:
+    case otDate:
+    case otNativeFloat:
+    case otNativeDouble:
+    case otRaw:
+    case otLongRaw:
+    case otUnsigned:
+    case otChar:
+    case otRowidDescriptor:
+    case otClob:
+    case otBlob:
+    case otBFile:
+    case otCFile:
+    case otResultSet:
+    case otTimestampDescriptor:
+    case otTimestampTZDescriptor:
+    case otTimestampLTZDescriptor:
+    case otIntervalYMDescriptor:
+    case otIntervalDSDescriptor:
+      return;
+    case otNamedObject:
+    case otObject:
+    case otNamedRef:
+    case otRef:
+      throw TNetError(3115, u"ORA-03115: object types are not supported");
+    default:
+      throw TNetError(3115, Format(u"ORA-03115: unsupported network datatype or representation (%d)", type));
+  }
+}
+
+static bool HoldsHandle(uint16_t type) {
+  return (type >= otClob && type <= otCFile) || type == otResultSet || type == otRowidDescriptor ||
+         (type >= otTimestampDescriptor && type <= otIntervalDSDescriptor) ||
+         type == otTimestampLTZDescriptor;
+}
+
+template <class T>
+static T& HandleIn(void* cell) {
+  T* handle = dynamic_cast<T*>(Marshal::ReadPtr<TNetHandle>(cell));
+  if (!handle) throw TNetError(-1, u"A bind or define has no descriptor of its type");
+  return *handle;
+}
+
+int32_t TNetCells::AttrSet(const void* value, uint32_t, uint32_t attribute, TNetErrorHandle*) {
+  switch (attribute) {
+    case OCI_ATTR_CHARSET_ID:
+      Buffer().Charset = Marshal::Read<uint16_t>(value);
+      break;
+    case OCI_ATTR_CHARSET_FORM:
+      Buffer().Form = Marshal::ReadByte(value);
+      break;
+    case OCI_ATTR_LOBPREFETCH_SIZE:  // length and, when short, value always come with the row
+    case OCI_ATTR_LOBPREFETCH_LENGTH:
+      break;
+    default:
+      return OCI_INVALID_HANDLE;
+  }
+  return OCI_SUCCESS;
+}
+
+void TNetCells::SetArrayOfStruct(uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip) {
+  Buffer().ValueSkip = valueSkip;
+  Buffer().IndicatorSkip = indicatorSkip;
+  Buffer().LengthSkip = lengthSkip;
+}
+
+void TNetCells::Complete(TValueBuffer& buffer, uint16_t sessionCharset) {
+  if (buffer.Charset == csSession) buffer.Charset = sessionCharset;
+  const bool raw = buffer.Type == otLongRaw || buffer.Type == otRaw;
+  const bool isLong = buffer.Type == otLong || buffer.Type == otLongRaw;
+  if (Dynamic()) {
+    buffer.Type = raw ? otLongRaw : otLong;
+    buffer.Objects = this;
+  } else {
+    if (isLong) buffer.Type = raw ? otRaw : otVarchar;
+    buffer.Objects = HoldsHandle(buffer.Type) ? this : nullptr;
+  }
+}
+
+void TNetCells::Begin(std::shared_ptr<TTCSession> connection) {
+  FConnection = std::move(connection);
+  FPendingLobs.clear();
+  FFailure = nullptr;
+}
+
+void TNetCells::End() {
+  for (const TPendingLob& lob : std::exchange(FPendingLobs, {})) {
+    Bytes locator = lob.Locator, data;
+    if (const uint64_t length = FConnection->LobLength(locator))
+      FConnection->LobRead(locator, lob.Type, 1, length, data);
+    if (lob.Type == otClob)
+      Filling([&] {
+        DeliverText(lob.Row, {reinterpret_cast<const char16_t*>(data.data()), data.size() / 2});
+      });
+    else
+      Filling([&] { Deliver(lob.Row, {data.data(), data.size()}); });
+  }
+  FConnection.reset();
+  if (FFailure) std::rethrow_exception(std::exchange(FFailure, nullptr));
+}
+
+template <class F>
+void TNetCells::Filling(F&& fill) {
+  try {
+    fill();
+  } catch (...) {
+    if (!FFailure) FFailure = std::current_exception();
+  }
+}
+
+void TNetCells::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) {
+  Filling([&] {
+    if (Dynamic()) return Deliver(row, data, !data.data());
+    switch (Buffer().Type) {
+      case otRowidDescriptor:
+        HandleIn<TNetRowid>(cell).Text.assign(reinterpret_cast<const char*>(data.data()), data.size());
+        break;
+      case otIntervalYMDescriptor:
+      case otIntervalDSDescriptor: {
+        TOCIInterval& value = HandleIn<TNetInterval>(cell).Value();
+        data.empty() ? value.Clear() : value.SetValue(data);
+        break;
+      }
+      case otClob:
+      case otBlob:
+      case otBFile:
+      case otCFile:
+        HandleIn<TNetLobLocator>(cell).Clear();
+        break;  // null
+      case otResultSet:
+        break;
+      default: {
+        TOCIDateTime& value = HandleIn<TNetDateTime>(cell).Value;
+        data.empty() ? value.Clear() : value.SetValue(data);
+      }
+    }
+  });
+}
+
+void TNetCells::StoreLob(void* cell, uint32_t row, const TLobValue& lob) {
+  Filling([&] {
+    if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
+    if (lob.HasData && lob.Type != otClob) return Deliver(row, lob.Data);
+    if (lob.HasData) {
+      String text(lob.Data.size() / 2, 0);
+      CopySwapUnicodeBytes(lob.Data.data(), text.data(), text.size() * 2);
+      return DeliverText(row, text);
+    }
+    FPendingLobs.push_back({row, lob.Type, Bytes(lob.Locator.begin(), lob.Locator.end())});
+  });
+}
+
+void TNetCells::StoreCursor(void* cell, uint32_t, TCursor&& cursor) {
+  Filling([&] { HandleIn<TNetStatement>(cell).Adopt(FConnection, std::move(cursor)); });
+}
+
+std::span<const uint8_t> TNetCells::Load(void* cell, uint32_t row) {
+  if (Dynamic()) return Collect(row);
+  switch (Buffer().Type) {
+    case otClob:
+    case otBlob:
+    case otBFile:
+    case otCFile:
+      return HandleIn<TNetLobLocator>(cell).Locator();
+    case otRowidDescriptor: {
+      const AnsiString& text = HandleIn<TNetRowid>(cell).Text;
+      return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+    }
+    case otIntervalYMDescriptor:
+    case otIntervalDSDescriptor:
+      return HandleIn<TNetInterval>(cell).Value().Value();
+    case otResultSet:
+      return {};
+    default:
+      return HandleIn<TNetDateTime>(cell).Value.Value();
+  }
+}
+
+void TNetCells::Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull) {
+  bool first = true;  // also an empty value has a piece, which makes the callback's value begin anew
+  do {
+    uint32_t* length = nullptr;
+    void* indicator = nullptr;
+    std::span<uint8_t> piece = NextPiece(row, first, length, indicator);
+    size_t count = std::min(piece.size(), data.size());
+    if (Buffer().Charset == csUtf16 && count < data.size()) count &= ~size_t{1};
+    if (count == 0 && !data.empty()) throw TNetError(-1, u"A callback has no room for a value");
+    CopyBuffer(data.data(), piece.data(), static_cast<ptrdiff_t>(count));
+    if (length) Marshal::Write<uint32_t>(length, 0, static_cast<uint32_t>(count));
+    if (indicator) Marshal::WriteInt16(indicator, 0, isNull ? -1 : 0);
+    data = data.subspan(count);
+    first = false;
+  } while (!data.empty());
+}
+
+void TNetCells::DeliverText(uint32_t row, StringView text) {
+  if (Buffer().Charset == csUtf16)
+    return Deliver(row, {reinterpret_cast<const uint8_t*>(text.data()), text.size() * 2});
+  FScratch.clear();
+  CharsetEncoding(Buffer().Charset).Encode(text, FScratch);
+  Deliver(row, FScratch);
+}
+
+void TNetBind::SetDynamic(void* inContext, TOCIInBindCallback in, void* outContext, TOCIOutBindCallback out) {
+  FInContext = inContext, FIn = in;
+  FOutContext = outContext, FOut = out;
+}
+
+TBind* TNetBind::Prepare(uint16_t sessionCharset, bool inBlock, bool single) {
+  FSent = Bind;
+  Complete(FSent, sessionCharset);
+  // An input value tells its size; others, and arrays, have none.
+  if (!FIn || !single || Bind.Size == OCI_DYNAMIC_SIZE) return &FSent;
+  const size_t limit = inBlock ? 32767 : 4000;  // bytes on the server
+  const bool utf16 = FSent.Charset == csUtf16 && FSent.Type == otLong;
+  const auto value = Collect(0);
+  if ((utf16 ? value.size() / 2 * 3 : value.size()) > limit) return &FSent;
+  FSent.Type = FSent.Type == otLongRaw ? otRaw : otVarchar;
+  FSent.Value = const_cast<uint8_t*>(value.data());
+  FSent.Size = static_cast<uint32_t>(value.size());
+  FLength = static_cast<uint16_t>(utf16 ? value.size() / 2 : value.size());
+  FIndicator = value.empty() ? -1 : 0;
+  FSent.Length = &FLength;
+  FSent.Indicator = &FIndicator;
+  FSent.Objects = nullptr;
+  return &FSent;
+}
+
+std::span<const uint8_t> TNetBind::Collect(uint32_t row) {
+  FScratch.clear();
+  if (!FIn) return {};
+  for (uint8_t piece = OCI_FIRST_PIECE;;) {
+    void *buffer = nullptr, *indicator = nullptr;
+    uint32_t length = 0;
+    if (FIn(FInContext, this, row, 0, &buffer, &length, &piece, &indicator) != OCI_CONTINUE)
+      throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
+    if (indicator && Marshal::ReadInt16(indicator) == -1) return {};
+    const auto* data = static_cast<const uint8_t*>(buffer);
+    if (data) FScratch.insert(FScratch.end(), data, data + length);
+    if (piece == OCI_LAST_PIECE || piece == OCI_ONE_PIECE) break;
+    piece = OCI_NEXT_PIECE;
+  }
+  if (FScratch.empty()) return {};
+  return FScratch;
+}
+
+std::span<uint8_t> TNetBind::NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) {
+  if (!FOut) throw TNetError(-1, u"A dynamic bind has no callback for its output");
+  void* buffer = nullptr;
+  uint16_t* returnCode = nullptr;
+  uint8_t piece = first ? OCI_ONE_PIECE : OCI_NEXT_PIECE;
+  if (FOut(FOutContext, this, row, 0, &buffer, &length, &piece, &indicator, &returnCode) != OCI_CONTINUE)
+    throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
+  return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
+}
+
+TValueBuffer TNetDefine::Prepare(uint16_t sessionCharset) {
+  TValueBuffer buffer = Define;
+  Complete(buffer, sessionCharset);
+  return buffer;
+}
+
+std::span<uint8_t> TNetDefine::NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) {
+  void* buffer = nullptr;
+  uint16_t* returnCode = nullptr;
+  uint8_t piece = first ? OCI_ONE_PIECE : OCI_NEXT_PIECE;
+  if (FCallback(FContext, this, row, &buffer, &length, &piece, &indicator, &returnCode) != OCI_CONTINUE)
+    throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
+  return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
+}
+
+}  // namespace tervak
