@@ -217,18 +217,14 @@ int32_t TNetStatement::Execute(TNetErrorHandle* error, uint32_t iterations, uint
     request.CommitOnSuccess = mode & OCI_COMMIT_ON_SUCCESS;
     request.BatchErrors = mode & OCI_BATCH_ERRORS;
 
+    for (auto& bind : FBinds) {
+      bind->Complete(FSession->Charset());
+      bind->Begin(FConnection);
+    }
     std::vector<TBind*> binds;
-    const bool single = request.FirstRow == 0 && request.Iterations == 1;
-    for (auto& bind : FBinds) bind->Begin(FConnection);
-    for (size_t i = 0; i < FPlaces.size(); ++i) {
-      TNetBind* bind = FPlaces[i];
+    for (TNetBind* bind : FPlaces) {
       if (!bind) throw TNetError(1008, u"ORA-01008: not all variables bound");
-      // A name that stands in several places is asked for its value once.
-      const auto before = std::find(FPlaces.begin(), FPlaces.begin() + static_cast<ptrdiff_t>(i), bind);
-      const auto at = before - FPlaces.begin();
-      binds.push_back(static_cast<size_t>(at) < i
-                          ? binds[static_cast<size_t>(at)]
-                          : bind->Prepare(FSession->Charset(), FScan.IsBlock(), single));
+      binds.push_back(&bind->Bind);
     }
     request.Binds = binds;
 
@@ -266,7 +262,10 @@ static bool SameBuffer(const TValueBuffer& a, const TValueBuffer& b) {
 int32_t TNetStatement::FetchRows(uint32_t rows) {
   std::vector<TValueBuffer> buffers;
   const uint16_t charset = FSession ? FSession->Charset() : csSession;
-  for (auto& define : FDefines) buffers.push_back(define ? define->Prepare(charset) : TValueBuffer());
+  for (auto& define : FDefines) {
+    if (define) define->Complete(charset);
+    buffers.push_back(define ? define->Define : TValueBuffer());
+  }
   if (FDefined.empty() || !std::ranges::equal(buffers, FDefined, SameBuffer)) {
     FDefined.clear();
     FConnection->Define(FCursor, buffers);

@@ -86,23 +86,21 @@ void TNetCells::SetArrayOfStruct(uint32_t valueSkip, uint32_t indicatorSkip, uin
   Buffer().LengthSkip = lengthSkip;
 }
 
-void TNetCells::Complete(TValueBuffer& buffer, uint16_t sessionCharset) {
+void TNetCells::Complete(uint16_t sessionCharset) {
+  TValueBuffer& buffer = Buffer();
   if (buffer.Charset == csSession) buffer.Charset = sessionCharset;
   const bool raw = buffer.Type == otLongRaw || buffer.Type == otRaw;
-  const bool isLong = buffer.Type == otLong || buffer.Type == otLongRaw;
   if (Dynamic()) {
     buffer.Type = raw ? otLongRaw : otLong;
-    buffer.Objects = this;
-  } else {
-    if (isLong) buffer.Type = raw ? otRaw : otVarchar;
-    buffer.Objects = HoldsHandle(buffer.Type) ? this : nullptr;
+  } else if (buffer.Type == otLong || buffer.Type == otLongRaw) {
+    buffer.Type = raw ? otRaw : otVarchar;
   }
+  buffer.Objects = Dynamic() || HoldsHandle(buffer.Type) ? this : nullptr;
 }
 
 void TNetCells::Begin(std::shared_ptr<TTCSession> connection) {
   FConnection = std::move(connection);
   FPendingLobs.clear();
-  FFailure = nullptr;
 }
 
 void TNetCells::End() {
@@ -111,69 +109,53 @@ void TNetCells::End() {
     if (const uint64_t length = FConnection->LobLength(locator))
       FConnection->LobRead(locator, lob.Type, 1, length, data);
     if (lob.Type == otClob)
-      Filling([&] {
-        DeliverText(lob.Row, {reinterpret_cast<const char16_t*>(data.data()), data.size() / 2});
-      });
+      DeliverText(lob.Row, {reinterpret_cast<const char16_t*>(data.data()), data.size() / 2});
     else
-      Filling([&] { Deliver(lob.Row, {data.data(), data.size()}); });
+      Deliver(lob.Row, data);
   }
   FConnection.reset();
-  if (FFailure) std::rethrow_exception(std::exchange(FFailure, nullptr));
-}
-
-template <class F>
-void TNetCells::Filling(F&& fill) {
-  try {
-    fill();
-  } catch (...) {
-    if (!FFailure) FFailure = std::current_exception();
-  }
 }
 
 void TNetCells::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) {
-  Filling([&] {
-    if (Dynamic()) return Deliver(row, data, !data.data());
-    switch (Buffer().Type) {
-      case otRowidDescriptor:
-        HandleIn<TNetRowid>(cell).Text.assign(reinterpret_cast<const char*>(data.data()), data.size());
-        break;
-      case otIntervalYMDescriptor:
-      case otIntervalDSDescriptor: {
-        TOCIInterval& value = HandleIn<TNetInterval>(cell).Value();
-        data.empty() ? value.Clear() : value.SetValue(data);
-        break;
-      }
-      case otClob:
-      case otBlob:
-      case otBFile:
-      case otCFile:
-        HandleIn<TNetLobLocator>(cell).Clear();
-        break;  // null
-      case otResultSet:
-        break;
-      default: {
-        TOCIDateTime& value = HandleIn<TNetDateTime>(cell).Value;
-        data.empty() ? value.Clear() : value.SetValue(data);
-      }
+  if (Dynamic()) return Deliver(row, data, !data.data());
+  switch (Buffer().Type) {
+    case otRowidDescriptor:
+      HandleIn<TNetRowid>(cell).Text.assign(reinterpret_cast<const char*>(data.data()), data.size());
+      break;
+    case otIntervalYMDescriptor:
+    case otIntervalDSDescriptor: {
+      TOCIInterval& value = HandleIn<TNetInterval>(cell).Value();
+      data.empty() ? value.Clear() : value.SetValue(data);
+      break;
     }
-  });
+    case otClob:
+    case otBlob:
+    case otBFile:
+    case otCFile:
+      HandleIn<TNetLobLocator>(cell).Clear();
+      break;  // null
+    case otResultSet:
+      break;
+    default: {
+      TOCIDateTime& value = HandleIn<TNetDateTime>(cell).Value;
+      data.empty() ? value.Clear() : value.SetValue(data);
+    }
+  }
 }
 
 void TNetCells::StoreLob(void* cell, uint32_t row, const TLobValue& lob) {
-  Filling([&] {
-    if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
-    if (lob.HasData && lob.Type != otClob) return Deliver(row, lob.Data);
-    if (lob.HasData) {
-      String text(lob.Data.size() / 2, 0);
-      CopySwapUnicodeBytes(lob.Data.data(), text.data(), text.size() * 2);
-      return DeliverText(row, text);
-    }
-    FPendingLobs.push_back({row, lob.Type, Bytes(lob.Locator.begin(), lob.Locator.end())});
-  });
+  if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
+  if (lob.HasData && lob.Type != otClob) return Deliver(row, lob.Data);
+  if (lob.HasData) {
+    String text(lob.Data.size() / 2, 0);
+    CopySwapUnicodeBytes(lob.Data.data(), text.data(), text.size() * 2);
+    return DeliverText(row, text);
+  }
+  FPendingLobs.push_back({row, lob.Type, Bytes(lob.Locator.begin(), lob.Locator.end())});
 }
 
 void TNetCells::StoreCursor(void* cell, uint32_t, TCursor&& cursor) {
-  Filling([&] { HandleIn<TNetStatement>(cell).Adopt(FConnection, std::move(cursor)); });
+  HandleIn<TNetStatement>(cell).Adopt(FConnection, std::move(cursor));
 }
 
 std::span<const uint8_t> TNetCells::Load(void* cell, uint32_t row) {
@@ -228,26 +210,6 @@ void TNetBind::SetDynamic(void* inContext, TOCIInBindCallback in, void* outConte
   FOutContext = outContext, FOut = out;
 }
 
-TBind* TNetBind::Prepare(uint16_t sessionCharset, bool inBlock, bool single) {
-  FSent = Bind;
-  Complete(FSent, sessionCharset);
-  // An input value tells its size; others, and arrays, have none.
-  if (!FIn || !single || Bind.Size == OCI_DYNAMIC_SIZE) return &FSent;
-  const size_t limit = inBlock ? 32767 : 4000;  // bytes on the server
-  const bool utf16 = FSent.Charset == csUtf16 && FSent.Type == otLong;
-  const auto value = Collect(0);
-  if ((utf16 ? value.size() / 2 * 3 : value.size()) > limit) return &FSent;
-  FSent.Type = FSent.Type == otLongRaw ? otRaw : otVarchar;
-  FSent.Value = const_cast<uint8_t*>(value.data());
-  FSent.Size = static_cast<uint32_t>(value.size());
-  FLength = static_cast<uint16_t>(utf16 ? value.size() / 2 : value.size());
-  FIndicator = value.empty() ? -1 : 0;
-  FSent.Length = &FLength;
-  FSent.Indicator = &FIndicator;
-  FSent.Objects = nullptr;
-  return &FSent;
-}
-
 std::span<const uint8_t> TNetBind::Collect(uint32_t row) {
   FScratch.clear();
   if (!FIn) return {};
@@ -274,12 +236,6 @@ std::span<uint8_t> TNetBind::NextPiece(uint32_t row, bool first, uint32_t*& leng
   if (FOut(FOutContext, this, row, 0, &buffer, &length, &piece, &indicator, &returnCode) != OCI_CONTINUE)
     throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
   return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
-}
-
-TValueBuffer TNetDefine::Prepare(uint16_t sessionCharset) {
-  TValueBuffer buffer = Define;
-  Complete(buffer, sessionCharset);
-  return buffer;
 }
 
 std::span<uint8_t> TNetDefine::NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) {

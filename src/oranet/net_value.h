@@ -25,14 +25,14 @@ class TNetCells : public TNetHandle, public TCellObjects {
   void StoreCursor(void* cell, uint32_t row, TCursor&& cursor) override;
   std::span<const uint8_t> Load(void* cell, uint32_t row) override;
 
-  // Around a call that may fill cells. End reads the LOBs that callbacks want in pieces, and raises what went
-  // wrong in a cell meanwhile: nothing may be thrown through the middle of an answer.
+  void Complete(uint16_t sessionCharset);  // makes the buffer ready for the session
+
+  // Around a call that may fill cells. End reads the LOBs that callbacks want in pieces, which is a call of
+  // its own.
   void Begin(std::shared_ptr<TTCSession> connection);
   void End();
 
  protected:
-  // The buffer as the session must see it.
-  void Complete(TValueBuffer& buffer, uint16_t sessionCharset);
   virtual bool Dynamic() const = 0;
   // Through a callback, whole values. `first` tells a new value from the next piece.
   virtual std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) = 0;
@@ -46,14 +46,11 @@ class TNetCells : public TNetHandle, public TCellObjects {
     uint16_t Type;
     Bytes Locator;
   };
-  template <class F>
-  void Filling(F&& fill);
   void Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull = false);
   void DeliverText(uint32_t row, StringView text);
 
   std::shared_ptr<TTCSession> FConnection;
   std::vector<TPendingLob> FPendingLobs;
-  std::exception_ptr FFailure;
 };
 
 class TNetBind : public TNetCells {
@@ -61,10 +58,6 @@ class TNetBind : public TNetCells {
   using TNetCells::TNetCells;
   TValueBuffer& Buffer() override { return Bind; }
   void SetDynamic(void* inContext, TOCIInBindCallback in, void* outContext, TOCIOutBindCallback out);
-
-  // What the session binds. Small input values that a callback supplies are fetched from it here, because the
-  // server takes LONG values in fewer places.
-  TBind* Prepare(uint16_t sessionCharset, bool inBlock, bool single);
 
   TBind Bind;
 
@@ -77,9 +70,6 @@ class TNetBind : public TNetCells {
   void *FInContext = nullptr, *FOutContext = nullptr;
   TOCIInBindCallback FIn = nullptr;
   TOCIOutBindCallback FOut = nullptr;
-  TBind FSent;
-  int16_t FIndicator = 0;
-  uint16_t FLength = 0;
 };
 
 class TNetDefine : public TNetCells {
@@ -87,8 +77,6 @@ class TNetDefine : public TNetCells {
   using TNetCells::TNetCells;
   TValueBuffer& Buffer() override { return Define; }
   void SetDynamic(void* context, TOCIDefineCallback callback) { FContext = context, FCallback = callback; }
-  TValueBuffer Prepare(uint16_t sessionCharset);
-
   TValueBuffer Define;
 
  protected:
