@@ -281,6 +281,8 @@ class TData : public TObject {
   void InitCalcDataSize();
   virtual bool TestNull(const TFieldDesc* field, uint8_t* recBuf);
 
+  bool EvalComparison(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value);
+
   virtual void DoPerformAppend();
   virtual void DoPerformDelete();
   virtual void DoPerformUpdate();

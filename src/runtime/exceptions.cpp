@@ -1,5 +1,7 @@
 #include "runtime/exceptions.h"
 
+#include <cstdio>
+
 #include "runtime/text.h"
 
 namespace tervak {
@@ -18,5 +20,21 @@ void AssertionFailed(const String& text) {
 }
 void AssertionFailed(const char* text) { AssertionFailed(FromUtf8(text)); }
 void Abort() { throw EAbort(u"Operation aborted"); }
+
+std::function<void(const Exception&)> ApplicationExceptionHandler;
+
+void HandleException() noexcept {
+  Quietly([] {
+    try {
+      throw;
+    } catch (const EAbort&) {  // silent
+    } catch (const Exception& e) {
+      if (ApplicationExceptionHandler) return ApplicationExceptionHandler(e);
+      std::fprintf(stderr, "%s\n", e.what());
+    } catch (const std::exception& e) {
+      std::fprintf(stderr, "%s\n", e.what());
+    }
+  });
+}
 
 }  // namespace tervak

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <exception>
+#include <functional>
 
 #include "runtime/types.h"
 
@@ -74,5 +75,10 @@ void Quietly(F&& step) noexcept {
   } catch (...) {
   }
 }
+
+// For an error that no caller can receive, as a timer's: inside a catch. Goes to the handler, or to standard
+// error without one.
+extern std::function<void(const Exception&)> ApplicationExceptionHandler;
+void HandleException() noexcept;
 
 }  // namespace tervak

@@ -170,13 +170,16 @@ class TFields {
  private:
   friend class TField;
   struct Hash {
+    using is_transparent = void;
     size_t operator()(StringView text) const { return HashText(text); }
   };
   struct Equal {
+    using is_transparent = void;
     bool operator()(StringView a, StringView b) const { return AnsiSameText(a, b); }
   };
-  void Changed();
+  void NamesChanged();
   void AddNames(const TFields& fields) const;
+  void Attach(TField& field);
 
   TDataSet* FDataSet;
   TField* FParent;
@@ -317,6 +320,7 @@ class TDateTimeField : public TField {  // also dates and times of day, each in 
   explicit TDateTimeField(TFieldType type = ftDateTime) : TField(type) {}
   bool ReadText(String& into) override;
   Variant Value() override;
+  double AsFloat() override;
 
  protected:
   void SetVarValue(const Variant& value) override;
@@ -334,7 +338,6 @@ class TTimeField : public TDateTimeField {
 class TSQLTimeStampField : public TField {
  public:
   TSQLTimeStampField() : TField(ftTimeStamp) {}
-  bool ReadText(String& into) override;
   Variant Value() override;
 
  protected:
@@ -344,7 +347,6 @@ class TSQLTimeStampField : public TField {
 class TSQLTimeStampOffsetField : public TField {
  public:
   explicit TSQLTimeStampOffsetField(TFieldType type = ftTimeStampTZ) : TField(type) {}
-  bool ReadText(String& into) override;
   Variant Value() override;
 
  protected:

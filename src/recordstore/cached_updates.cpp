@@ -1,0 +1,382 @@
+// Changes that wait in the store until ApplyUpdates sends them to the database.
+//
+// The cache list has an entry for every changed record, in the order of the first changes. A modified
+// record keeps its old values in a copy (Rollback) that is not in the record list. Applied changes stay in
+// the cache until CommitUpdates settles them, so that RestoreUpdates can make them pending again.
+#include <cstring>
+
+#include "recordstore/mem_data.h"
+
+namespace tervak {
+
+namespace {
+
+bool IsApplied(const TCacheItem* entry) { return entry->Item->UpdateResult == uaApplied; }
+
+TUpdateKind KindOf(TUpdateStatus status) {
+  Assert(status != usUnmodified, "An unchanged record is in the cache");
+  return status == usModified ? ukModify : status == usInserted ? ukInsert : ukDelete;
+}
+
+}  // namespace
+
+// --- Copies of records
+
+TItemHeader* TMemData::CopyItem(TItemHeader* item) {
+  TItemHeader* copy = FBlockManager.AllocItem();
+  InitItem(copy);
+  FBlockManager.CopyRecord(item, copy);
+  AddRefComplexFields(copy->Record());
+  return copy;
+}
+
+void TMemData::FreeItemCopy(TItemHeader*& copy) {
+  if (!copy) return;
+  FreeComplexFields(copy->Record(), true);
+  FBlockManager.FreeItem(std::exchange(copy, nullptr));
+}
+
+// --- The cache list
+
+void TMemData::AddCacheItem(TItemHeader* item) {
+  auto* entry = new TCacheItem{item};
+  (FCacheTail ? FCacheTail->Next : FCacheHead) = entry;
+  FCacheTail = entry;
+}
+
+void TMemData::RemoveCacheItem(TItemHeader* item) {
+  TCacheItem* previous = nullptr;
+  for (TCacheItem* entry = FCacheHead; entry; previous = entry, entry = entry->Next) {
+    if (entry->Item != item) continue;
+    (previous ? previous->Next : FCacheHead) = entry->Next;
+    if (FCacheTail == entry) FCacheTail = previous;
+    FreeCacheItem(entry);
+    return;
+  }
+}
+
+void TMemData::FreeCacheItem(TCacheItem* entry) {
+  ++FCacheChanges;
+  FreeItemCopy(entry->Saved);
+  delete entry;
+}
+
+// --- Recording changes
+
+void TMemData::CacheInsert() {
+  FCurrentItem->Status = usInserted;
+  FCurrentItem->UpdateResult = uaNotApplied;
+  AddCacheItem(FCurrentItem);
+}
+
+void TMemData::CacheUpdate() {
+  TItemHeader* const item = FCurrentItem;
+  if (item->Status == usUnmodified) AddCacheItem(item);
+  if (item->Status != usInserted || item->UpdateResult == uaApplied) {
+    item->Status = usModified;
+    if (!item->Rollback) {
+      item->Rollback = CopyItem(item);
+      // A blob that was edited in place keeps its old value itself: that one goes to the copy.
+      for (const TFieldDesc* field : *FFields) {
+        if (!FHasBlobFields) break;
+        if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
+        TBlob* blob = GetBlob(field, item->Record());
+        if (!blob || blob != GetBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
+        Ref<TBlob> old = NewShared<TBlob>(blob->IsUnicode());
+        old->SetData(blob->Rollback());
+        SetBlob(field, item->Rollback->Record(), std::move(old));
+        blob->Commit();
+        blob->Release();
+      }
+    }
+  }
+  item->UpdateResult = uaNotApplied;
+}
+
+void TMemData::CacheDelete() {
+  TItemHeader* const item = FCurrentItem;
+  if (item->Status == usDeleted) return;
+  const bool shown = !OmitRecord(item), mayMove = item->Status == usModified && HasSortColumns();
+  if (item->Status == usInserted && item->UpdateResult != uaApplied) {
+    RemoveCacheItem(item);
+    DeleteItem(item);
+    if (shown) --FRecordCount;
+  } else {
+    if (item->Status == usUnmodified) AddCacheItem(item);
+    if (item->Status == usModified) RestoreRollback(item);
+    item->Status = usDeleted;
+    item->UpdateResult = uaNotApplied;
+    item->FilterState = fsUnknown;
+    if (shown && OmitRecord(item)) {
+      item->Order = 0;
+      --FRecordCount;
+    }
+  }
+  if (mayMove)
+    ReorderAllItems();
+  else
+    ReorderItems(FCurrentItem);
+}
+
+// --- Taking changes back
+
+void TMemData::RestoreRollback(TItemHeader* item) {
+  TItemHeader* const old = item->Rollback;
+  if (!old) return;
+  // The record keeps its blob objects and takes over the old values.
+  for (const TFieldDesc* field : *FFields) {
+    if (!FHasBlobFields) break;
+    if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
+    TBlob* blob = GetBlob(field, item->Record());
+    TBlob* oldBlob = GetBlob(field, old->Record());
+    if (!blob || !oldBlob || blob == oldBlob) continue;
+    blob->SetData(oldBlob->Data());
+    SetBlob(field, old->Record(), Ref<TBlob>(blob));
+    oldBlob->Release();
+  }
+  const int direction = HasSortColumns() ? CompareRecords(old->Record(), item->Record()) : 0;
+  FreeComplexFields(item->Record(), true);
+  FBlockManager.CopyRecord(old, item);
+  item->Rollback = nullptr;
+  FBlockManager.FreeItem(old);
+  if (direction != 0) {
+    TItemHeader* const current = std::exchange(FCurrentItem, item);
+    MoveItem(direction);
+    FCurrentItem = current;
+  }
+}
+
+void TMemData::RevertItem(TItemHeader* item) {
+  if (item->Status == usInserted) {
+    FreeItemCopy(item->Rollback);
+    DeleteItem(item);
+  } else {
+    if (item->Status == usModified) RestoreRollback(item);
+    FreeItemCopy(item->Rollback);
+    item->Status = usUnmodified;
+    item->UpdateResult = uaNotApplied;
+    item->FilterState = fsUnknown;
+  }
+  DoPerformLock();
+}
+
+void TMemData::RevertRecord() {
+  TItemHeader* const item = FCurrentItem;
+  if (!item || item->Status == usUnmodified) return;
+  RemoveCacheItem(item);
+  RevertItem(item);
+  ReorderAllItems();
+}
+
+void TMemData::CancelUpdates() {
+  if (!FCacheHead) return;
+  DoPerformRefreshRecord();
+  while (FCacheHead) {
+    TItemHeader* const item = FCacheHead->Item;
+    RemoveCacheItem(item);
+    RevertItem(item);
+  }
+  ReorderAllItems();
+}
+
+void TMemData::RestoreUpdates() {
+  if (!FCachedUpdates) return;
+  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
+    if (entry->Saved) {
+      FreeItemCopy(entry->Item->Rollback);
+      entry->Item->Rollback = std::exchange(entry->Saved, nullptr);
+    }
+    entry->Item->UpdateResult = uaNotApplied;
+  }
+}
+
+void TMemData::RefreshRecord(uint8_t* recBuf) {
+  Assert(FCurrentItem, "There is no current record");
+  RemoveCacheItem(FCurrentItem);
+  FreeItemCopy(FCurrentItem->Rollback);
+  FCurrentItem->Status = usUnmodified;
+  FCurrentItem->UpdateResult = uaNotApplied;
+  PutRecord(recBuf);
+}
+
+// --- Questions
+
+TUpdateStatus TMemData::GetUpdateStatus() { return FCurrentItem ? FCurrentItem->Status : usUnmodified; }
+TUpdateAction TMemData::GetUpdateResult() { return FCurrentItem ? FCurrentItem->UpdateResult : uaNotApplied; }
+
+bool TMemData::GetUpdatesPending() {
+  for (const TCacheItem* entry = FCacheHead; entry; entry = entry->Next)
+    if (!IsApplied(entry)) return true;
+  return false;
+}
+
+bool TMemData::HasModifiedOrDeleted() {
+  for (const TCacheItem* entry = FCacheHead; entry; entry = entry->Next)
+    if (!IsApplied(entry) && entry->Item->Status != usInserted) return true;
+  return false;
+}
+
+void TMemData::GetOldRecord(uint8_t* recBuf) {
+  if (GetBOF() || GetEOF() || !FCurrentItem) return;
+  if (OmitRecord(FCurrentItem)) GetNextRecord(nullptr);
+  if (!FCurrentItem) return;
+  FBlockManager.GetRecord(FCurrentItem->Rollback ? FCurrentItem->Rollback : FCurrentItem, recBuf);
+}
+
+void TMemData::SetCacheRecBuf(uint8_t* newRecBuf, uint8_t* oldRecBuf) {
+  FNewCacheRecBuf = newRecBuf;
+  FOldCacheRecBuf = oldRecBuf;
+}
+
+// --- Applying
+
+void TMemData::ApplyUpdates(int kinds) {
+  if (!FCachedUpdates) return;
+  Assert(FNewCacheRecBuf && FOldCacheRecBuf, "There are no buffers for the records to apply");
+  // A hook may close the store, and may take entries out of the cache.
+  const int filling = FRefreshIteration;
+  const auto isOpen = [&] { return FActive && FRefreshIteration == filling; };
+  const auto isDue = [&](const TCacheItem* entry) {
+    return entry->Step == TCacheItem::Waiting && !IsApplied(entry) &&
+           (UpdateKinds(KindOf(entry->Item->Status)) & kinds);
+  };
+  const auto nextDue = [&](TCacheItem* entry) {
+    while (entry && !isDue(entry)) entry = entry->Next;
+    return entry;
+  };
+
+  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
+    entry->Step = TCacheItem::Waiting;
+    if (!IsApplied(entry) && !isDue(entry)) entry->Item->UpdateResult = uaFail;
+  }
+  TItemHeader* const remembered = FCurrentItem;
+  FInApplyUpdates = true;
+  try {
+    for (TCacheItem* entry = nextDue(FCacheHead); entry;) {
+      const int changes = FCacheChanges;
+      const TUpdateAction action = ApplyItem(entry, !nextDue(entry->Next));
+      if (!isOpen()) {
+        FInApplyUpdates = false;
+        return;
+      }
+      const bool fromStart = FCacheChanges != changes || action == uaRetry;
+      entry = nextDue(fromStart ? FCacheHead : entry);
+    }
+    DoAfterApplyUpdates();
+    if (isOpen()) SettleBatch(uaApplied);
+  } catch (...) {
+    FInApplyUpdates = false;
+    if (isOpen()) {  // the failing record stays current
+      SettleBatch(uaFail);
+      ReorderAllItems();
+    }
+    throw;
+  }
+  FInApplyUpdates = false;
+  if (!isOpen()) return;
+  if (!remembered || FBlockManager.IsUsedItem(remembered)) FCurrentItem = remembered;
+  ReorderAllItems();
+  DoPerformUnLock();
+}
+
+// Sends one record and notes the outcome.
+TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
+  TItemHeader* const item = entry->Item;
+  const TUpdateKind kind = KindOf(item->Status);
+  const int filling = FRefreshIteration;
+  const int changes = FCacheChanges;
+  FCurrentItem = item;
+  FBatchSent = false;
+  FBlockManager.GetRecord(item, FNewCacheRecBuf);
+  FBlockManager.GetRecord(kind == ukModify && item->Rollback ? item->Rollback : item, FOldCacheRecBuf);
+  // The hook may write values of its own into the new record, which then become the record's.
+  AddRefComplexFields(FNewCacheRecBuf);
+
+  TUpdateAction action = uaFail;
+  const auto finish = [&](bool succeeded) {
+    if (!FActive || FRefreshIteration != filling) return;  // nothing of all this is there any more
+    bool cached = FCacheChanges == changes;
+    for (const TCacheItem* e = cached ? nullptr : FCacheHead; e && !cached; e = e->Next) cached = e == entry;
+    if (!cached) {
+      // The record was settled by the hook, perhaps with the very contents of the buffer.
+      if (!FBlockManager.IsUsedItem(item) ||
+          std::memcmp(item->Record(), FNewCacheRecBuf, static_cast<size_t>(FDataSize)) != 0)
+        FreeComplexFields(FNewCacheRecBuf, true);
+      return;
+    }
+    if (succeeded && action != uaSkip && kind != ukDelete)
+      TakeAppliedRecord(entry);
+    else
+      FreeComplexFields(FNewCacheRecBuf, true);
+    if (FBatchSent && action != uaBatched) SettleBatch(action);
+    item->UpdateResult = action;
+    entry->Step = action == uaBatched ? TCacheItem::Held
+                  : action == uaRetry ? TCacheItem::Waiting
+                                      : TCacheItem::Done;
+  };
+  try {
+    DoApplyRecord(kind, action, isLast);
+  } catch (...) {
+    finish(false);
+    throw;
+  }
+  finish(true);
+  return action;
+}
+
+void TMemData::TakeAppliedRecord(TCacheItem* entry) {
+  TItemHeader* const item = entry->Item;
+  const int direction = HasSortColumns() ? CompareRecords(FNewCacheRecBuf, item->Record()) : 0;
+  FreeComplexFields(item->Record(), true);
+  FBlockManager.PutRecord(item, FNewCacheRecBuf);
+  item->FilterState = fsUnknown;
+  if (item->Status == usModified) {
+    // A revert leads back to what was sent from now on; RestoreUpdates to what was there before.
+    if (!entry->Saved)
+      entry->Saved = std::exchange(item->Rollback, nullptr);
+    else
+      FreeItemCopy(item->Rollback);
+    item->Rollback = CopyItem(item);
+  }
+  MoveItem(direction);
+}
+
+// The outcome for the records that a batch held.
+void TMemData::SettleBatch(TUpdateAction action) {
+  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
+    if (entry->Step != TCacheItem::Held) continue;
+    entry->Item->UpdateResult = action;
+    entry->Step = action == uaRetry ? TCacheItem::Waiting : TCacheItem::Done;
+  }
+}
+
+void TMemData::CommitUpdates() {
+  const int filling = FRefreshIteration;
+  if (GetUpdatesPending()) ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
+  if (FRefreshIteration != filling) return;
+  TCacheItem* previous = nullptr;
+  bool settled = false;
+  for (TCacheItem *entry = FCacheHead, *next; entry; entry = next) {
+    next = entry->Next;
+    if (!IsApplied(entry)) {
+      previous = entry;
+      continue;
+    }
+    TItemHeader* const item = entry->Item;
+    FreeItemCopy(item->Rollback);
+    if (item->Status == usDeleted) {
+      DeleteItem(item);
+    } else {
+      item->Status = usUnmodified;
+      item->UpdateResult = uaNotApplied;
+      item->FilterState = fsUnknown;
+    }
+    (previous ? previous->Next : FCacheHead) = next;
+    if (FCacheTail == entry) FCacheTail = previous;
+    FreeCacheItem(entry);
+    settled = true;
+  }
+  if (settled) ReorderAllItems();
+}
+
+}  // namespace tervak

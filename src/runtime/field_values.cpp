@@ -1,0 +1,449 @@
+// How the field classes read and write their values.
+#include <charconv>
+#include <cmath>
+#include <cstring>
+
+#include "runtime/dataset.h"
+
+namespace tervak {
+
+namespace {
+
+void PutInteger(String& into, int64_t value) {
+  char text[24];
+  const auto end = std::to_chars(text, text + sizeof(text), value).ptr;
+  into.assign(text, end);
+}
+
+template <class T>
+[[noreturn]] void RaiseRange(const TField& field, const T& value, const T& low, const T& high) {
+  const auto text = [](const T& v) { return Variant(v).ToString(); };
+  DatabaseError(Format(u"%s is not a valid value for field '%s'. The allowed range is %s to %s", text(value),
+                       field.DisplayName(), text(low), text(high)),
+                field.DataSet());
+}
+
+size_t CharacterCount(StringView text) {
+  size_t count = text.size();
+  for (char16_t c : text) count -= (c & 0xFC00) == 0xDC00;
+  return count;
+}
+
+}  // namespace
+
+// --- Text
+
+bool TStringField::ReadText(String& into) {
+  into.clear();
+  uint16_t length = 0;
+  const char* text = reinterpret_cast<const char*>(Scratch());
+  if (!GetData(Scratch(), length)) return false;
+  if (SystemCodePage() == 65001)
+    AppendFromUtf8(into, {text, length});
+  else
+    into = AnsiToWide({text, length});
+  return true;
+}
+
+Variant TStringField::Value() {
+  String text;
+  return ReadText(text) ? Variant(std::move(text)) : Variant::Null();
+}
+
+void TStringField::SetVarValue(const Variant& value) {
+  const String text = value.ToString();
+  const AnsiString bytes = WideToAnsi(text);
+  if (bytes.size() >= DataSize() || (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())))
+    RaiseTooLong();
+  SetData(bytes.c_str(), static_cast<uint16_t>(bytes.size()));
+}
+
+void TStringField::Bind(const TFieldDef* def) { FixedChar = def && def->Attributes & faFixed; }
+
+bool TWideStringField::ReadText(String& into) {
+  uint16_t length = 0;
+  if (!GetData(Scratch(), length)) {
+    into.clear();
+    return false;
+  }
+  into.assign(reinterpret_cast<const char16_t*>(Scratch()), length);
+  return true;
+}
+
+Variant TWideStringField::Value() {
+  String text;
+  return ReadText(text) ? Variant(std::move(text)) : Variant::Null();
+}
+
+void TWideStringField::SetVarValue(const Variant& value) {
+  const String text = value.ToString();
+  if ((text.size() + 1) * 2 > DataSize() ||
+      (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())))
+    RaiseTooLong();
+  SetData(text.c_str(), static_cast<uint16_t>(text.size()));
+}
+
+void TWideStringField::Bind(const TFieldDef* def) { FixedChar = def && def->Attributes & faFixed; }
+
+// --- Whole numbers
+
+template <class T, TFieldType Type>
+int64_t TIntegerFieldOf<T, Type>::AsLargeInt() {
+  uint64_t data;
+  if (!GetData(&data)) return 0;
+  T value;
+  std::memcpy(&value, &data, sizeof(T));
+  return value;
+}
+
+template <class T, TFieldType Type>
+bool TIntegerFieldOf<T, Type>::ReadText(String& into) {
+  uint64_t data;
+  if (!GetData(&data)) {
+    into.clear();
+    return false;
+  }
+  T value;
+  std::memcpy(&value, &data, sizeof(T));
+  PutInteger(into, value);
+  return true;
+}
+
+template <class T, TFieldType Type>
+Variant TIntegerFieldOf<T, Type>::Value() {
+  uint64_t data;
+  if (!GetData(&data)) return Variant::Null();
+  T value;
+  std::memcpy(&value, &data, sizeof(T));
+  return value;
+}
+
+template <class T, TFieldType Type>
+void TIntegerFieldOf<T, Type>::SetVarValue(const Variant& value) {
+  const int64_t number = value.ToInt64();
+  const bool ranged = MinValue != 0 || MaxValue != 0;
+  const int64_t low = ranged ? MinValue : int64_t{std::numeric_limits<T>::min()};
+  const int64_t high = ranged ? MaxValue : int64_t{std::numeric_limits<T>::max()};
+  if (number < low || number > high) RaiseRange(*this, number, low, high);
+  const T stored = static_cast<T>(number);
+  uint64_t data = 0;
+  std::memcpy(&data, &stored, sizeof(T));
+  SetData(&data, sizeof(T));
+}
+
+template class TIntegerFieldOf<int8_t, ftShortint>;
+template class TIntegerFieldOf<uint8_t, ftByte>;
+template class TIntegerFieldOf<int16_t, ftSmallint>;
+template class TIntegerFieldOf<uint16_t, ftWord>;
+template class TIntegerFieldOf<int32_t, ftInteger>;
+template class TIntegerFieldOf<int32_t, ftAutoInc>;
+template class TIntegerFieldOf<uint32_t, ftLongWord>;
+template class TIntegerFieldOf<int64_t, ftLargeint>;
+
+// --- Real numbers
+
+template <class T, TFieldType Type>
+double TRealFieldOf<T, Type>::AsFloat() {
+  T value;
+  return GetData(&value) ? value : 0;
+}
+
+template <class T, TFieldType Type>
+bool TRealFieldOf<T, Type>::ReadText(String& into) {
+  T value;
+  if (!GetData(&value)) {
+    into.clear();
+    return false;
+  }
+  // Most columns hold whole numbers; their text needs no memory of its own.
+  if (value == std::trunc(value) && std::fabs(value) < std::pow(10.0, std::min(Precision, 15)))
+    PutInteger(into, static_cast<int64_t>(value));
+  else
+    into = FloatToStr(value, Precision);
+  return true;
+}
+
+template <class T, TFieldType Type>
+Variant TRealFieldOf<T, Type>::Value() {
+  T value;
+  return GetData(&value) ? Variant(value) : Variant::Null();
+}
+
+template <class T, TFieldType Type>
+void TRealFieldOf<T, Type>::SetVarValue(const Variant& value) {
+  const double number = value.ToDouble();
+  if ((MinValue != 0 || MaxValue != 0) && !(number >= MinValue && number <= MaxValue))
+    RaiseRange(*this, number, MinValue, MaxValue);
+  const T stored = static_cast<T>(number);
+  if (std::isinf(stored) && !std::isinf(number))
+    RaiseRange(*this, number, double{std::numeric_limits<T>::lowest()},
+               double{std::numeric_limits<T>::max()});
+  SetData(&stored, sizeof(T));
+}
+
+template class TRealFieldOf<float, ftSingle>;
+template class TRealFieldOf<double, ftFloat>;
+template class TRealFieldOf<double, ftCurrency>;
+template class TRealFieldOf<double, ftExtended>;
+
+// --- Values that travel as they are
+
+bool TBCDField::ReadText(String& into) {
+  Currency value;
+  if (!GetData(&value)) {
+    into.clear();
+    return false;
+  }
+  if (value.Scaled % 10000 == 0)
+    PutInteger(into, value.Scaled / 10000);
+  else
+    into = CurrToStr(value);
+  return true;
+}
+
+Variant TBCDField::Value() {
+  Currency value;
+  return GetData(&value) ? Variant(value) : Variant::Null();
+}
+
+void TBCDField::SetVarValue(const Variant& value) {
+  const Currency number = value.ToCurrency();
+  SetData(&number, sizeof(number));
+}
+
+void TBCDField::Bind(const TFieldDef* def) {
+  if (def) Precision = def->Precision;
+}
+
+bool TFMTBCDField::ReadText(String& into) {
+  TBcd value;
+  if (!GetData(&value)) {
+    into.clear();
+    return false;
+  }
+  into = BcdToStr(value);
+  return true;
+}
+
+Variant TFMTBCDField::Value() {
+  TBcd value;
+  return GetData(&value) ? Variant(value) : Variant::Null();
+}
+
+void TFMTBCDField::SetVarValue(const Variant& value) {
+  const TBcd number = value.ToBcd();
+  SetData(&number, sizeof(number));
+}
+
+void TFMTBCDField::Bind(const TFieldDef* def) {
+  if (def) Precision = def->Precision;
+}
+
+Variant TBooleanField::Value() {
+  int16_t value;
+  return GetData(&value) ? Variant(value != 0) : Variant::Null();
+}
+
+void TBooleanField::SetVarValue(const Variant& value) {
+  const int16_t truth = value.ToBoolean();
+  SetData(&truth, sizeof(truth));
+}
+
+Variant TSQLTimeStampField::Value() {
+  TSQLTimeStamp value;
+  return GetData(&value) ? Variant(value) : Variant::Null();
+}
+
+void TSQLTimeStampField::SetVarValue(const Variant& value) {
+  const TSQLTimeStamp stamp = value.ToSQLTimeStamp();
+  SetData(&stamp, sizeof(stamp));
+}
+
+Variant TSQLTimeStampOffsetField::Value() {
+  TSQLTimeStampOffset value;
+  return GetData(&value) ? Variant(value) : Variant::Null();
+}
+
+void TSQLTimeStampOffsetField::SetVarValue(const Variant& value) {
+  const TSQLTimeStampOffset stamp = value.ToSQLTimeStampOffset();
+  SetData(&stamp, sizeof(stamp));
+}
+
+Variant TVariantField::Value() {
+  Variant value;
+  if (!GetData(&value) || value.IsEmpty()) return Variant::Null();
+  return value;
+}
+
+void TVariantField::SetVarValue(const Variant& value) { SetData(&value, sizeof(value)); }
+
+// --- Dates
+
+bool TDateTimeField::Read(TDateTime& value) {
+  union {
+    int32_t Number;
+    double MSecs;
+  } data;
+  if (!GetData(&data)) return false;
+  if (DataType() == ftDate)
+    value = TimeStampToDateTime({0, data.Number});
+  else if (DataType() == ftTime)
+    value = TimeStampToDateTime({data.Number, DateDelta});
+  else
+    value = TimeStampToDateTime(MSecsToTimeStamp(data.MSecs));
+  return true;
+}
+
+bool TDateTimeField::ReadText(String& into) {
+  TDateTime value;
+  if (!Read(value)) {
+    into.clear();
+    return false;
+  }
+  into = DataType() == ftDate   ? DateToStr(value)
+         : DataType() == ftTime ? TimeToStr(value)
+                                : DateTimeToStr(value);
+  return true;
+}
+
+Variant TDateTimeField::Value() {
+  TDateTime value;
+  return Read(value) ? Variant::Date(value) : Variant::Null();
+}
+
+double TDateTimeField::AsFloat() {
+  TDateTime value;
+  return Read(value) ? value : 0;
+}
+
+void TDateTimeField::SetVarValue(const Variant& value) {
+  const TDateTime time = !value.IsStr()         ? value.ToDate()
+                         : DataType() == ftDate ? StrToDate(value.ToString())
+                         : DataType() == ftTime ? StrToTime(value.ToString())
+                                                : StrToDateTime(value.ToString());
+  const TTimeStamp stamp = DateTimeToTimeStamp(time);
+  const double ms = TimeStampToMSecs(stamp);
+  if (DataType() == ftDate)
+    SetData(&stamp.Date, 4);
+  else if (DataType() == ftTime)
+    SetData(&stamp.Time, 4);
+  else
+    SetData(&ms, 8);
+}
+
+// --- Bytes
+
+Variant TBytesField::Value() {
+  uint16_t length = 0;
+  const uint8_t* data = Scratch();
+  if (!GetData(Scratch(), length)) return Variant::Null();
+  if (DataType() == ftVarBytes) {
+    std::memcpy(&length, data, 2);
+    data += 2;
+  }
+  return Bytes(data, data + length);
+}
+
+void TBytesField::SetVarValue(const Variant& value) {
+  Bytes bytes = value.ToBytes();
+  if (Size() > 0 && bytes.size() > static_cast<size_t>(Size())) RaiseTooLong();
+  const uint16_t length = static_cast<uint16_t>(bytes.size());
+  if (DataType() == ftVarBytes) {
+    const uint8_t* prefix = reinterpret_cast<const uint8_t*>(&length);
+    bytes.insert(bytes.begin(), prefix, prefix + 2);
+  }
+  bytes.push_back(0);  // so that an empty value has an address
+  SetData(bytes.data(), length);
+}
+
+// --- Large values
+
+bool TBlobField::IsText() const {
+  return DataType() == ftMemo || DataType() == ftFmtMemo || DataType() == ftWideMemo ||
+         DataType() == ftOraClob;
+}
+
+namespace {
+
+AnsiString ReadAll(TBlobField& field) {
+  AnsiString bytes;
+  if (!field.DataSet()) return bytes;
+  const auto stream = field.DataSet()->CreateBlobStream(field, bmRead);
+  bytes.resize(static_cast<size_t>(stream->Size()));
+  bytes.resize(stream->Read(bytes.data(), bytes.size()));
+  return bytes;
+}
+
+}  // namespace
+
+bool TBlobField::ReadText(String& into) {
+  into.clear();
+  if (IsNull()) return false;
+  const AnsiString bytes = ReadAll(*this);
+  if (DataType() != ftWideMemo)
+    into = AnsiToWide(bytes);
+  else {
+    into.resize(bytes.size() / 2);
+    std::memcpy(into.data(), bytes.data(), into.size() * 2);
+  }
+  return true;
+}
+
+Variant TBlobField::Value() {
+  if (IsNull()) return Variant::Null();
+  if (IsText()) return AsString();
+  const AnsiString bytes = ReadAll(*this);
+  return Bytes(bytes.begin(), bytes.end());
+}
+
+void TBlobField::SetVarValue(const Variant& value) {
+  const auto stream = DataSet()->CreateBlobStream(*this, bmWrite);
+  if (DataType() == ftWideMemo) {
+    const String text = value.ToString();
+    stream->WriteExact(text.data(), text.size() * 2);
+  } else {
+    const Bytes bytes = value.ToBytes();
+    stream->WriteExact(bytes.data(), bytes.size());
+  }
+}
+
+int64_t TBlobField::BlobSize() { return DataSet()->CreateBlobStream(*this, bmRead)->Size(); }
+
+void TBlobField::SaveToStream(TStream& stream) {
+  const auto source = DataSet()->CreateBlobStream(*this, bmRead);
+  stream.CopyFrom(*source);
+}
+
+void TBlobField::LoadFromStream(TStream& stream) {
+  const auto target = DataSet()->CreateBlobStream(*this, bmWrite);
+  target->CopyFrom(stream);
+}
+
+void TBlobField::SaveToFile(const String& name) {
+  TFileStream file(name, TFileMode::Create);
+  SaveToStream(file);
+}
+
+void TBlobField::LoadFromFile(const String& name) {
+  TFileStream file(name, TFileMode::Read);
+  LoadFromStream(file);
+}
+
+// --- Objects
+
+Variant TObjectField::Value() {
+  if (IsNull()) return Variant::Null();
+  String text = u"(", part;
+  for (TField* field : FFields) {
+    if (text.size() > 1) text += u", ";
+    field->ReadText(part);
+    text += part;
+  }
+  return text + u")";
+}
+
+void TObjectField::SetVarValue(const Variant&) {
+  DatabaseError(Format(u"Field '%s' holds an object: set its attributes", DisplayName()), DataSet());
+}
+
+}  // namespace tervak
