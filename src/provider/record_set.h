@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "provider/connection.h"
 #include "recordstore/mem_data.h"
 
@@ -42,8 +44,14 @@ class TCRFieldDesc : public TFieldDesc {
   TCRTableInfo* TableInfo = nullptr;  // the table it comes from, when known
   String DefaultExpr;                 // the expression in the select list, or the column's default value
 
-  // Type mapping, attached by the record set.
-  const TCRMapRule* MapRule = nullptr;
+  // Type mapping, attached by the record set. The rule is a copy: the collections may be filled anew.
+  struct TMapping {
+    TDataTypeCode FieldType;
+    int FieldLength, FieldScale;
+    String Format;
+    bool IgnoreErrors;
+  };
+  std::optional<TMapping> MapRule;                // without a Converter: wanted, but nothing can convert it
   const TOnDemandConverter* Converter = nullptr;  // null: shown as it is stored
   int MapLength = 0, MapScale = 0;
   bool MapHasValueLen = false;
@@ -92,7 +100,7 @@ class TCRRecordSet : public TMemData {
   void ClearUpdatingTable();
   TCRTableInfo* GetUpdatingTableInfo() const;  // null when there is none
   int UpdatingTableIndex() const { return FUpdatingTableIndex; }
-  TCRTablesInfo& TablesInfo() { return FTablesInfo; }
+  const TCRTablesInfo& TablesInfo() const { return FTablesInfo; }  // lives as long as the fields
   TFieldDesc* IdentityField() const { return FIdentityField; }
   TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields
   virtual void DetectFirstKeyField();
@@ -116,7 +124,6 @@ class TCRRecordSet : public TMemData {
   // --- The store's operations that work differently here
   void SetTrimFixedChar(bool value) override;
   void ClearFields() override;
-  void FreeData() override;
   void GetNextRecord(uint8_t* recBuf) override;
   void GetPriorRecord(uint8_t* recBuf) override;
   void DeleteRecord() override;
@@ -169,9 +176,13 @@ class TCRRecordSet : public TMemData {
   virtual bool InternalFetch(bool fetchBack);      // one block; whether rows came
   bool CheckFetchBreak();                          // before each block; false = cancelled
   virtual void DoAfterFetch();
+  TBlockHeader* AllocFetchBlock();               // FFetchRows items, ready for FetchBlock
+  void GiveBackFetchBlock(TBlockHeader* block);  // frees the values of an unlinked block, and the block
+  // Puts the first `count` records of a filled block into the store. A cursor that is unidirectional or
+  // scrollable keeps one block: the records of the others end here.
   void LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBack);
   virtual void AddFetchedRows(TBlockHeader* block, int count, bool fetchBack);
-  void FreeBlockComplexFields(TBlockHeader* block);  // of every item
+  void FreeBlockComplexFields(TBlockHeader* block);  // of every item in use
 
   // Where the fields of a SELECT come from. With SkipFillFieldsInfo nobody finds out.
   virtual bool SkipFillFieldsInfo() const { return true; }
@@ -197,7 +208,6 @@ class TCRRecordSet : public TMemData {
   void InternalClose() override;
   void InternalInitFields() override;
   void InitRecordSize() override;
-  void DeleteItem(TItemHeader* item) override;
   void CheckIndexFields() override;
   void InitSortColumn(TSortColumn& column) override;
 
@@ -223,9 +233,12 @@ class TCRRecordSet : public TMemData {
 
  private:
   void FindUpdatingTable();
+  bool KeepsOneBlock() const { return FUniDirectional || IsScrollable(); }
+  void DropRecords(TBlockHeader* except);
   void ClearKeyFieldsCache();
   void AttachMapRules();
-  void FillConvertInfo(TConvertInfo& info, const TCRFieldDesc& field);
+  TConvertStatus ConvertForReading(const TCRFieldDesc& field, const void* data, int len, void* dest,
+                                   int& destLen);
   [[noreturn]] void RaiseConvertError(const TCRFieldDesc& field, TConvertStatus status,
                                       const TFieldValue& value);
 

@@ -1,0 +1,303 @@
+#include "provider/connection.h"
+
+#include <variant>
+
+namespace tervak {
+
+TCRConnection::TCRConnection() { FHttpOptions.ProxyOptions = &FProxyOptions; }
+
+void TCRConnection::AfterConstruction() {
+  TObject::AfterConstruction();
+  FInternalTransaction = GetTransactionClass().Make();
+  FInternalTransaction->AddConnection(this);
+  FMapRules = CreateMapRules();
+}
+
+void TCRConnection::BeforeDestruction() noexcept {
+  Quietly([&] { Disconnect(); });
+  FInternalCommand.reset();
+  FInternalTransaction.reset();
+  TObject::BeforeDestruction();
+}
+
+void TCRConnection::Connect(const String&) {
+  ConnectTickCount = GetTickCount();
+  IsValid = true;
+}
+
+void TCRConnection::Assign(const TCRConnection& source) {
+  FServer = source.FServer;
+  FUsername = source.FUsername;
+  FPassword = source.FPassword;
+  FEnableBCD = source.FEnableBCD;
+  FEnableFMTBCD = source.FEnableFMTBCD;
+  OnError = source.OnError;
+  IOHandler = source.IOHandler;
+  FHttpOptions.Assign(source.FHttpOptions);
+  FProxyOptions.Assign(source.FProxyOptions);
+  FSSLOptions.Assign(source.FSSLOptions);
+}
+
+// --- Properties
+
+namespace {
+
+struct TOptionSets {
+  THttpOptions& Http;
+  TProxyOptions& Proxy;
+  TSSLOptions& SSL;
+};
+using TOption = std::variant<std::monostate, String*, bool*, int*, TCRSocksVersion*>;
+
+TOption FindOption(int propId, TOptionSets o) {
+  switch (propId) {
+    case prUseHttp:
+      return &o.Http.Enabled;
+    case prHttpUrl:
+      return &o.Http.Url;
+    case prHttpUsername:
+      return &o.Http.Username;
+    case prHttpPassword:
+      return &o.Http.Password;
+    case prHttpTrustServerCertificate:
+      return &o.Http.TrustServerCertificate;
+    case prProxyHostname:
+      return &o.Proxy.Hostname;
+    case prProxyPort:
+      return &o.Proxy.Port;
+    case prProxyUsername:
+      return &o.Proxy.Username;
+    case prProxyPassword:
+      return &o.Proxy.Password;
+    case prProxySocksVersion:
+      return &o.Proxy.SocksVersion;
+    case prProxyResolveDNS:
+      return &o.Proxy.ResolveDNS;
+    case prUseSSL:
+      return &o.SSL.Enabled;
+    case prSSLCA:
+      return &o.SSL.CA;
+    case prSSLCert:
+      return &o.SSL.Cert;
+    case prSSLKey:
+      return &o.SSL.Key;
+    case prSSLCipher:
+      return &o.SSL.Cipher;
+    case prSSLIgnoreServerCertificateValidity:
+      return &o.SSL.IgnoreServerCertificateValidity;
+    case prSSLIgnoreServerCertificateConstraints:
+      return &o.SSL.IgnoreServerCertificateConstraints;
+    case prSSLTrustServerCertificate:
+      return &o.SSL.TrustServerCertificate;
+    case prSSLIgnoreServerCertificateInsecurity:
+      return &o.SSL.IgnoreServerCertificateInsecurity;
+  }
+  return {};
+}
+
+void Store(const Variant& value, String& into) { into = value.ToString(); }
+void Store(const Variant& value, bool& into) { into = value.ToBoolean(); }
+void Store(const Variant& value, int& into) { into = value.ToInt32(); }
+void Store(const Variant& value, TCRSocksVersion& into) {
+  into = static_cast<TCRSocksVersion>(value.ToInt32());
+}
+void Load(const TCRSocksVersion& from, Variant& value) { value = static_cast<int>(from); }
+template <class T>
+void Load(const T& from, Variant& value) {
+  value = from;
+}
+
+}  // namespace
+
+bool TCRConnection::SetProp(int propId, const Variant& value) {
+  switch (propId) {
+    case prUsername:
+      SetUsername(value.ToString());
+      return true;
+    case prPassword:
+      SetPassword(value.ToString());
+      return true;
+    case prServer:
+      SetServer(value.ToString());
+      return true;
+    case prConnectionTimeout:  // this and the next two: what a provider has, it keeps itself
+    case prDatabase:
+    case prPort:
+      return true;
+    case prAutoCommit:
+      FAutoCommit = value.ToBoolean();
+      return true;
+    case prConvertEOL:
+      FConvertEOL = value.ToBoolean();
+      return true;
+    case prDisconnectedMode:
+      FDisconnectedMode = value.ToBoolean();
+      return true;
+    case prIsolationLevel:
+      SetIsolationLevel(static_cast<TCRIsolationLevel>(value.ToInt32()));
+      return true;
+    case prEnableBCD:
+      FEnableBCD = value.ToBoolean();
+      return true;
+    case prEnableFMTBCD:
+      FEnableFMTBCD = value.ToBoolean();
+      return true;
+    case prDefaultSortType:
+      FDefaultSortType = static_cast<uint8_t>(value.ToInt32());
+      return true;
+    case prExtraOptionFlag:
+      FExtraOptionFlag = value.ToBoolean();
+      return true;
+  }
+  return std::visit(
+      [&](auto option) {
+        if constexpr (std::is_same_v<decltype(option), std::monostate>)
+          UnknownProperty(propId);
+        else
+          Store(value, *option);
+        return true;
+      },
+      FindOption(propId, {FHttpOptions, FProxyOptions, FSSLOptions}));
+}
+
+bool TCRConnection::GetProp(int propId, Variant& value) {
+  value.Clear();
+  switch (propId) {
+    case prUsername:
+      value = FUsername;
+      return true;
+    case prPassword:
+      value = FPassword;
+      return true;
+    case prServer:
+      value = FServer;
+      return true;
+    case prAutoCommit:
+      value = FAutoCommit;
+      return true;
+    case prIsolationLevel:
+      value = int{FIsolationLevel};
+      return true;
+    case prExtraOptionFlag:
+      value = FExtraOptionFlag;
+      return true;
+    case prConnectionTimeout:
+    case prMaxStringSize:
+      value = 0;
+      return true;
+    case prExecuteResultValue:
+      value = int64_t{0};
+      return true;
+  }
+  return std::visit(
+      [&](auto option) {
+        if constexpr (std::is_same_v<decltype(option), std::monostate>)
+          UnknownProperty(propId);
+        else
+          Load(*option, value);
+        return true;
+      },
+      FindOption(propId, {FHttpOptions, FProxyOptions, FSSLOptions}));
+}
+
+// --- SQL rules and internal commands
+
+Own<TSQLInfo> TCRConnection::CreateSQLInfo() const { return GetCommandClass().Make()->CreateSQLInfo(); }
+
+const TSQLInfo& TCRConnection::GetSQLInfo() {
+  if (!FSQLInfo) FSQLInfo = CreateSQLInfo();
+  return *FSQLInfo;
+}
+
+Own<TCRCommand> TCRConnection::CreateInternalCommand() {
+  Own<TCRCommand> command = GetInternalCommandClass().Make();
+  command->SetConnection(this);
+  command->Component = Component;
+  InitInternalCommand(*command);
+  return command;
+}
+
+TCRConnection::TInternalCommand TCRConnection::GetInternalCommand() {
+  Own<TCRCommand> command;
+  {
+    TLock lock(FCommandLock);
+    if (FInternalCommand && CanReuseInternalCommand(*FInternalCommand)) command = std::move(FInternalCommand);
+    FInternalCommand.reset();
+  }
+  if (command)
+    command->Component = Component;  // the connection may have changed hands since
+  else
+    command = CreateInternalCommand();
+  return TInternalCommand(command.release(), {this});
+}
+
+void TCRConnection::TReleaseCommand::operator()(TCRCommand* command) const noexcept {
+  Own<TCRCommand> given(command);
+  TLock lock(Connection->FCommandLock);
+  if (!Connection->FInternalCommand) Connection->FInternalCommand = std::move(given);
+}
+
+// --- Errors and failover
+
+void TCRConnection::DoError(EDAError& error, bool& fail) {
+  if (FInProcessError) return;
+  struct TInProcess {
+    explicit TInProcess(bool& flag) : Flag(flag) { Flag = true; }
+    ~TInProcess() { Flag = false; }
+    bool& Flag;
+  };
+
+  bool reconnected = false;
+  for (int attempt = 0;;) {
+    bool reconnect = attempt > 0, reexecute = false;
+    TConnLostCause cause = clUnknown;
+    if (OnError) {
+      TInProcess inProcess(FInProcessError);
+      OnError(error, fail, reconnect, reexecute, attempt, cause);
+    } else {
+      reconnect = false;  // nobody asks for another attempt
+    }
+    if (!reconnect) {
+      if (attempt > 0 && OnReconnectError) {
+        // The owner disconnects here, which takes its full course only on a connection that looks connected.
+        TInProcess inProcess(FInProcessError);
+        FConnected = true;
+        Quietly(OnReconnectError);
+        FConnected = false;
+      }
+      return;
+    }
+    {
+      TInProcess inProcess(FInProcessError);
+      if (attempt == 0) {
+        // The server is probably gone: do not wait long for its farewell.
+        Quietly([&] {
+          Variant timeout;
+          GetProp(prConnectionTimeout, timeout);
+          SetProp(prConnectionTimeout, 1);
+          Quietly([&] { Disconnect(); });
+          SetProp(prConnectionTimeout, timeout);
+        });
+      }
+      Quietly([&] {
+        Connect();
+        if (OnReconnectSuccess) OnReconnectSuccess();
+        reconnected = true;
+      });
+    }
+    if (reconnected) {
+      if (reexecute) throw EFailOver(cause);
+      return;
+    }
+    ++attempt;
+  }
+}
+
+void TCRConnection::RaiseError(EDAError& error) {
+  bool fail = true;
+  DoError(error, fail);
+  if (fail) error.Raise();
+  Abort();
+}
+
+}  // namespace tervak

@@ -1,0 +1,233 @@
+#include "provider/param_desc.h"
+
+#include "provider/connection.h"
+
+namespace tervak {
+
+void TParamDesc::BeforeDestruction() noexcept {
+  FreeBuffer();
+  TObject::BeforeDestruction();
+}
+
+void TParamDesc::FreeBuffer() {
+  if (FValue.Type() == varVariantArrayRef) FValue.Clear();
+  FEncryptedItems.clear();
+}
+
+void TParamDesc::Assign(const TParamDesc& source) {
+  FName = source.FName;
+  FDataType = source.FDataType;
+  FSubDataType = source.FSubDataType;
+  FParamType = source.FParamType;
+  FSize = source.FSize;
+  FIsNull = source.FIsNull;
+  FIsBound = source.FIsBound;
+  FConvertEOL = source.FConvertEOL;
+  FNational = source.FNational;
+}
+
+void TParamDesc::SetDataType(TDataTypeCode value) {
+  if (value == FDataType) return;
+  if (FArraySize > 1) FreeBuffer();
+  FDataType = value;
+}
+
+void TParamDesc::SetSize(int value) {
+  if (value == FSize) return;
+  if (FArraySize > 1) FreeBuffer();
+  FSize = value;
+}
+
+void TParamDesc::SetArraySize(int value) {
+  if (value == FArraySize) return;
+  FreeBuffer();
+  FArraySize = value;
+}
+
+bool TParamDesc::IsObjectValue() const {
+  return FDataType == dtBlob || FDataType == dtMemo || FDataType == dtWideMemo || FDataType == dtObject;
+}
+
+int TParamDesc::GetMaxStringSize(TCRConnection* connection) const {
+  Variant size;
+  connection->GetProp(prMaxStringSize, size);
+  return size.ToInt32();
+}
+
+// --- The value as a whole
+
+void TParamDesc::SetValue(const Variant& value) {
+  if (value.Type() == varVariantArrayRef) {
+    Variant reference = value;
+    SetValueArr(&reference.Items());
+    return;
+  }
+  FValue = FEncryptor ? EncryptValue(FDataType, value) : value;
+  FIsNull = FValue.IsClear();
+}
+
+void TParamDesc::SetValueArr(Variant::Array* values) {
+  FreeBuffer();
+  if (FEncryptor) {
+    for (const Variant& value : *values) {
+      TBlob* const blob = value.IsObject() ? value.ObjectAs<TBlob>() : nullptr;
+      FEncryptedItems.push_back(blob ? SharedObjectToVariant(EncryptObject(FDataType, blob).Get())
+                                     : EncryptValue(FDataType, value));
+    }
+    values = &FEncryptedItems;
+  }
+  FValue = Variant::ArrayRef(values);
+  FArraySize = static_cast<int>(values->size());
+  FIsNull = false;
+}
+
+TSharedObject* TParamDesc::GetObject() const { return FValue.IsObject() ? FValue.Object() : nullptr; }
+
+void TParamDesc::SetObject(TSharedObject* object) {
+  if (FEncryptor && object)
+    FValue = SharedObjectToVariant(EncryptObject(FDataType, dynamic_cast<TBlob*>(object)).Get());
+  else
+    FValue = SharedObjectToVariant(object);
+}
+
+void TParamDesc::SetNull(bool value) {
+  FIsNull = value;
+  if (!FValue.IsObject() && FArraySize == 1) FValue = value ? Variant::Null() : Variant();
+}
+
+// --- Items
+
+void TParamDesc::CheckArrayIndex(int index) const {
+  if (index < 0 || (index > 0 && index >= FArraySize)) throw ERangeError(u"Array index out of range");
+}
+
+const Variant& TParamDesc::Item(int index) const {
+  CheckArrayIndex(index);
+  return FValue.Type() == varVariantArrayRef ? FValue.Items().at(index) : FValue;
+}
+
+Variant TParamDesc::GetItemValue(int index) const { return FArraySize < 2 ? GetValue() : Item(index); }
+
+void TParamDesc::SetItemValue(int index, const Variant& value) {
+  Variant& item = Item(index);
+  item = FEncryptor ? EncryptValue(FDataType, value) : value;
+  if (FArraySize <= 1) FIsNull = item.IsClear();
+}
+
+TSharedObject* TParamDesc::GetItemObject(int index) const {
+  const Variant& item = Item(index);
+  return item.IsObject() ? item.Object() : nullptr;
+}
+
+void TParamDesc::SetItemObject(int index, TSharedObject* object) {
+  Variant& item = Item(index);
+  if (!object)
+    item = Variant::Null();
+  else if (FEncryptor)
+    item = SharedObjectToVariant(EncryptObject(FDataType, dynamic_cast<TBlob*>(object)).Get());
+  else
+    item = SharedObjectToVariant(object);
+}
+
+bool TParamDesc::GetItemNull(int index) const {
+  if (FArraySize < 2) return GetNull();
+  const Variant& item = Item(index);
+  if (!item.IsObject()) return item.IsClear();
+  auto* const blob = item.ObjectAs<TBlob>();
+  return blob ? blob->IsNull() : !item.Object();
+}
+
+void TParamDesc::SetItemNull(int index, bool value) {
+  if (!value) return;
+  if (FArraySize < 2)
+    SetNull(true);
+  else if (TSharedObject* object = GetItemObject(index); IsObjectValue() && object) {
+    if (auto* blob = dynamic_cast<TBlob*>(object)) blob->Clear();
+  } else {
+    SetItemValue(index, Variant());
+  }
+}
+
+// --- Encryption
+
+[[noreturn]] static void RaiseCannotEncrypt(TDataTypeCode dataType) {
+  throw Exception(Format(u"Data type can't be encrypted: %s", IntToStr(dataType)));
+}
+
+Variant TParamDesc::EncryptValue(TDataTypeCode dataType, const Variant& value) const {
+  Assert(static_cast<bool>(FEncryptor));
+  if (value.IsClear()) return value;
+  enum { kAnsi = 1, kWide = 3, kBytes = 27, kWideMemo = 33 };
+  Variant result;
+  int size = 0;
+  const auto encrypt = [&](const auto& data, int kind) {
+    size = static_cast<int>(data.size() * sizeof(data[0]));
+    FEncryptor(result, data.data(), kind, size);
+  };
+  switch (dataType) {
+    case dtString:
+    case dtExtString:
+      encrypt(value.ToAnsi(), kAnsi);
+      break;
+    case dtWideString:
+    case dtExtWideString:
+      encrypt(value.ToString(), kWide);
+      break;
+    case dtWideMemo:
+      encrypt(value.ToString(), kWideMemo);
+      break;
+    case dtBytes:
+    case dtVarBytes:
+    case dtExtVarBytes:
+    case dtBlob:
+    case dtMemo:
+      encrypt(value.ToBytes(), kBytes);
+      break;
+    default:
+      RaiseCannotEncrypt(dataType);
+  }
+  return size == 0 ? value : result;
+}
+
+Ref<TBlob> TParamDesc::EncryptObject(TDataTypeCode dataType, TBlob* blob) const {
+  Assert(static_cast<bool>(FEncryptor));
+  if (!blob) return nullptr;
+  if (dataType != dtBlob && dataType != dtMemo && dataType != dtWideMemo) RaiseCannotEncrypt(dataType);
+  Ref<TBlob> clone = blob->Clone(false, false);
+  Bytes plain(blob->GetSize());
+  blob->Read(0, 0, plain.data());
+  Variant result;
+  int size = static_cast<int>(plain.size());
+  FEncryptor(result, plain.data(),
+             dataType == dtBlob  ? dtBytes
+             : blob->IsUnicode() ? dtWideMemo
+                                 : dtMemo,
+             size);
+  if (size != 0) {
+    const Bytes encrypted = result.ToBytes();
+    clone->Clear();
+    clone->Write(0, static_cast<uint32_t>(encrypted.size()), encrypted.data());
+  }
+  return clone;
+}
+
+// --- The list
+
+TParamDesc* TParamDescs::FindParam(StringView name) const {
+  for (const auto& item : FItems)
+    if (AnsiSameText(item->GetName(), name)) return item.get();
+  return nullptr;
+}
+
+TParamDesc& TParamDescs::ParamByName(StringView name) const {
+  TParamDesc* const param = FindParam(name);
+  Assert(param != nullptr);
+  return *param;
+}
+
+TParamDesc& TParamDescs::Add(Own<TParamDesc> param) {
+  FItems.push_back(std::move(param));
+  return *FItems.back();
+}
+
+}  // namespace tervak

@@ -1,0 +1,11 @@
+#include "provider/provider_types.h"
+
+#include "runtime/text.h"
+
+namespace tervak {
+
+void RaiseNotSupported() { throw Exception(u"Operation is not supported by the database"); }
+
+void UnknownProperty(int propId) { AssertionFailed(IntToStr(propId)); }
+
+}  // namespace tervak

@@ -1,0 +1,370 @@
+#include "provider/record_set.h"
+
+#include <algorithm>
+
+#include "common/memory.h"
+
+namespace tervak {
+
+Own<TFieldDesc> TCRRecordSetClass::CreateFieldDesc() const { return New<TCRFieldDesc>(*this); }
+
+// --- Life
+
+void TCRRecordSet::AfterConstruction() {
+  TMemData::AfterConstruction();
+  FCommand = CreateCommand();
+  FMapRules = FCommand->CreateMapRules();
+}
+
+void TCRRecordSet::BeforeDestruction() noexcept {
+  Quietly([&] { Close(); });
+  Quietly([&] { FreeFetchBuffer(); });
+  TMemData::BeforeDestruction();
+}
+
+// --- Properties
+
+bool TCRRecordSet::SetProp(int propId, const Variant& value) {
+  switch (propId) {
+    case prUniDirectional:
+      FUniDirectional = value.ToBoolean();
+      if (FUniDirectional) FFetchAll = false;
+      return true;
+    case prFetchRows:
+      if (const int rows = std::clamp(value.ToInt32(), 1, 65535); rows != FFetchRows) {
+        FreeFetchBuffer();
+        FFetchRows = rows;
+      }
+      return true;
+    case prFetchAll:
+      if (!FFetchAllFixed) FFetchAll = value.ToBoolean() && !FUniDirectional;
+      return true;
+    case prLongStrings:
+      FLongStrings = value.ToBoolean();
+      return true;
+    case prFlatBuffers:
+      FFlatBuffers = value.ToBoolean();
+      return true;
+    case prIndexFieldNames:
+      SetIndexFieldNames(value.ToString());
+      return true;
+    case prCompressBlobMode:
+      return FCommand->SetProp(propId, value);
+    case prReadOnly:
+      FReadOnly = value.ToBoolean();
+      return true;
+    case prFetchAllFixed:
+      FFetchAllFixed = value.ToBoolean();
+      return true;
+    case prExtendedFieldsInfo:
+      FExtendedFieldsInfo = value.ToBoolean();
+      return true;
+    case prDefaultValues:
+      FDefaultValues = value.ToBoolean();
+      return true;
+    case prFieldOrigins:
+      FFieldOrigins = static_cast<TFieldOrigins>(value.ToInt32());
+      return true;
+    case prFullRefresh:
+      FFullRefresh = value.ToBoolean();
+      return true;
+    case prSetFieldsReadOnly:
+      FSetFieldsReadOnly = value.ToBoolean();
+      return true;
+    case prInsertAllSetFields:
+      FInsertAllSetFields = value.ToBoolean();
+      return true;
+    case prKeyFields:
+      FKeyFields = value.ToString();
+      for (auto& fields : FKeyFieldDescs) fields.reset();
+      return true;
+    case prUpdatingTable:
+      FUpdatingTable = value.ToString();
+      ClearUpdatingTable();
+      if (FActive) {
+        FindUpdatingTable();
+        DetectIdentityField();
+      }
+      return true;
+    case prRefreshAfterUpdate:
+    case prLiveBlock:
+      return true;
+    case prEncryptedFields:
+      if (!value.ToString().empty()) throw Exception(u"Field encryption is not supported");
+      return true;
+    case prPrefetchedFields:
+      if (!value.ToString().empty()) throw Exception(u"Smart fetch is not supported");
+      return true;
+  }
+  UnknownProperty(propId);
+}
+
+bool TCRRecordSet::GetProp(int propId, Variant& value) {
+  switch (propId) {
+    case prFetchAll:
+      value = FFetchAll;
+      return true;
+    case prReadOnly:
+      value = FReadOnly;
+      return true;
+    case prExtendedFieldsInfo:
+      value = FExtendedFieldsInfo;
+      return true;
+    case prDefaultValues:
+      value = FDefaultValues;
+      return true;
+    case prFieldOrigins:
+      value = int{FFieldOrigins};
+      return true;
+    case prFullRefresh:
+      value = FFullRefresh;
+      return true;
+    case prSetFieldsReadOnly:
+      value = FSetFieldsReadOnly;
+      return true;
+    case prKeyFields:
+      value = FKeyFields;
+      return true;
+    case prInsertAllSetFields:
+      value = FInsertAllSetFields;
+      return true;
+  }
+  UnknownProperty(propId);
+}
+
+void TCRRecordSet::SetTrimFixedChar(bool value) {
+  TMemData::SetTrimFixedChar(value);
+  FCommand->TrimFixedChar = value;
+}
+
+bool TCRRecordSet::NeedConvertEOL() {
+  const TCRConnection* const connection = FCommand ? FCommand->GetConnection() : nullptr;
+  return connection && connection->GetConvertEOL();
+}
+
+// --- Prepare, open, close
+
+bool TCRRecordSet::IsSelectSQLType() const {
+  return FCommand->CommandType != ctUnknown ? FCommand->CommandType == ctRows : FCommand->SQLType == stSelect;
+}
+
+void TCRRecordSet::Prepare() {
+  if (FPrepared) return;
+  TMemData::Prepare();
+  if (!IsSelectSQLType()) return;
+  try {
+    InitFields();
+  } catch (...) {
+    FPrepared = false;
+    Quietly([&] { InternalUnPrepare(); });
+    throw;
+  }
+}
+
+void TCRRecordSet::UnPrepare() { TMemData::UnPrepare(); }
+
+void TCRRecordSet::Disconnect() {
+  InternalUnPrepare();
+  FPrepared = false;
+}
+
+void TCRRecordSet::ExecCommand(int iters, int offset) {
+  const int arraySize = FCommand->Params.Count() > 0 ? FCommand->Params[0].GetArraySize() : 1;
+  if (iters == 1 && offset == 0 && arraySize <= 1) {
+    FCommand->SetProp(prBatchIters, 1);
+    FCommand->SetProp(prBatchOffset, 0);
+    FCommand->Execute();
+  } else {
+    FCommand->ExecuteBatch(iters, offset);
+  }
+  FFetchBreak = false;
+}
+
+void TCRRecordSet::InternalOpen(bool disableInitFields) {
+  FFetchBreak = false;
+  FFetchedToEnd = false;
+  TMemData::InternalOpen(disableInitFields);
+  FEof = false;
+  try {
+    ExecFetch(disableInitFields);
+  } catch (...) {
+    Quietly([&] {
+      if (!FPrepared) InternalUnPrepare();
+      if (FCommand->GetCursorState() > csExecuting)
+        FCommand->SetCursorState(FPrepared ? csPrepared : csInactive);
+    });
+    throw;
+  }
+}
+
+void TCRRecordSet::ExecFetch(bool disableInitFields) {
+  ExecCommand(FCommand->Params.Count() > 0 ? std::max(FCommand->Params[0].GetArraySize(), 1) : 1);
+  if ((!disableInitFields || MustDescribe()) && (!FPrepared || NeedDescribeFields())) InitFields();
+  try {
+    if (FFetchAll)
+      FetchAll();
+    else
+      Fetch();
+  } catch (...) {
+    if (OnAfterExecFetch) OnAfterExecFetch(false);
+    throw;
+  }
+  if (OnAfterExecFetch) OnAfterExecFetch(true);
+}
+
+void TCRRecordSet::InternalClose() {
+  FFetchedToEnd = false;
+  FUpdatingTableInitialized = false;
+  FreeFetchBuffer();
+  TMemData::InternalClose();
+}
+
+void TCRRecordSet::Reopen() {
+  if (FCommand->GetCursorState() > csPrepared) FCommand->SetCursorState(csPrepared);
+  FreeData();
+  if (OnBeforeReopen) OnBeforeReopen();
+  InternalOpen(true);
+  if (HasFilter()) FilterUpdated();
+  if (HasSortColumns()) SortItems();
+}
+
+// --- Fields and the record's layout
+
+void TCRRecordSet::ClearFields() {
+  NeedDescribe = false;
+  ClearUpdatingTable();
+  FFirstKeyField = nullptr;
+  FComplexFields.clear();
+  TMemData::ClearFields();
+  FTablesInfo.Clear();
+}
+
+void TCRRecordSet::InternalInitFields() {
+  TMemData::InternalInitFields();
+  AttachMapRules();
+}
+
+// Behind the null indicators, with prInsertAllSetFields on: a bit for each field, set when it was assigned.
+void TCRRecordSet::InitRecordSize() {
+  TMemData::InitRecordSize();
+  FFieldBitmapOffset = -1;
+  if (FInsertAllSetFields) {
+    FFieldBitmapOffset = FRecordSize + GetIndicatorSize();
+    FDataSize = (FFieldBitmapOffset + (FFields->Count() + 7) / 8 + 1) & ~1;
+  }
+  FComplexFields.clear();
+  for (TFieldDesc* field : *FFields)
+    if (field->IsComplex() && !field->HasParent() && field->FieldDescKind != fdkCalculated)
+      FComplexFields.push_back(field);
+}
+
+bool TCRRecordSet::GetChanged(const TFieldDesc* field, uint8_t* recBuf) {
+  if (FFieldBitmapOffset < 0) return false;
+  const int bit = field->FieldNo - 1;
+  return recBuf[FFieldBitmapOffset + bit / 8] >> bit % 8 & 1;
+}
+
+void TCRRecordSet::SetChanged(const TFieldDesc* field, uint8_t* recBuf, bool value) {
+  if (FFieldBitmapOffset < 0) return;
+  const int bit = field->FieldNo - 1;
+  uint8_t& byte = recBuf[FFieldBitmapOffset + bit / 8];
+  byte = static_cast<uint8_t>(value ? byte | 1 << bit % 8 : byte & ~(1 << bit % 8));
+}
+
+void TCRRecordSet::ClearFieldBitmap(uint8_t* recBuf) {
+  if (FFieldBitmapOffset >= 0) FillBuffer(recBuf + FFieldBitmapOffset, FDataSize - FFieldBitmapOffset, 0);
+}
+
+void TCRRecordSet::InitRecord(uint8_t* recBuf) {
+  TMemData::InitRecord(recBuf);
+  ClearFieldBitmap(recBuf);
+}
+
+// --- Moving and sorting
+
+void TCRRecordSet::GetNextRecord(uint8_t* recBuf) {
+  if (GetEOF()) return;
+  TItemHeader* item = FCurrentItem ? FCurrentItem->Next : FFirstItem;
+  for (;;) {
+    while (item && OmitRecord(item)) item = item->Next;
+    if (item) break;
+    const TItemHeader* const last = FLastItem;
+    if (!Fetch()) {
+      FCurrentItem = nullptr;
+      FEof = true;
+      return;
+    }
+    item = last && !KeepsOneBlock() ? last->Next : FFirstItem;
+  }
+  FCurrentItem = item;
+  FBof = FEof = false;
+  if (recBuf) GetRecord(recBuf);
+}
+
+void TCRRecordSet::GetPriorRecord(uint8_t* recBuf) {
+  if (FUniDirectional) {
+    FBof = true;
+    FCurrentItem = nullptr;
+    return;
+  }
+  if (!IsScrollable()) {
+    TMemData::GetPriorRecord(recBuf);
+    return;
+  }
+  if (GetBOF()) return;
+  TItemHeader* item = FCurrentItem ? FCurrentItem->Prev : FLastItem;
+  for (;;) {
+    while (item && OmitRecord(item)) item = item->Prev;
+    if (item) break;
+    if (!Fetch(true)) {
+      FCurrentItem = nullptr;
+      FBof = true;
+      return;
+    }
+    item = FLastItem;
+  }
+  FCurrentItem = item;
+  FBof = FEof = false;
+  if (recBuf) GetRecord(recBuf);
+}
+
+void TCRRecordSet::DeleteRecord() {
+  if (!FUniDirectional) {
+    TMemData::DeleteRecord();
+    return;
+  }
+  DoPerformDelete();
+  const int order = FCurrentItem->Order;
+  if (FCurrentItem->Next) {
+    RemoveRecord();
+    if (FCurrentItem && !FCurrentItem->Prev && !FCurrentItem->Next) FCurrentItem->Order = order;
+  } else {
+    FCurrentItem->Order = order - 1;
+    Fetch();
+    FCurrentItem = FFirstItem;
+  }
+}
+
+void TCRRecordSet::FilterUpdated() {
+  const TCursorState state = FCommand->GetCursorState();
+  TMemData::FilterUpdated();
+  if (state > csInactive && state < csFetched) FEof = false;  // further rows may pass the filters
+}
+
+void TCRRecordSet::SortItems() {
+  if (!HasSortColumns()) return;
+  FetchAll();
+  TMemData::SortItems();
+}
+
+void TCRRecordSet::CheckIndexFields() {
+  if (FUniDirectional) throw Exception(u"IndexFieldNames must be empty when UniDirectional is True");
+}
+
+void TCRRecordSet::InitSortColumn(TSortColumn& column) {
+  TMemData::InitSortColumn(column);
+  if (const TCRConnection* connection = FCommand->GetConnection())
+    column.SortType = static_cast<TSortType>(connection->GetDefaultSortType());
+}
+
+}  // namespace tervak

@@ -1,0 +1,187 @@
+// How rows get from a provider's cursor into the record store, a block at a time.
+
+#include "common/memory.h"
+#include "provider/record_set.h"
+
+namespace tervak {
+
+bool TCRRecordSet::IsFetchIdle() const {
+  const TCursorState state = FCommand->GetCursorState();
+  return state == csInactive || state == csFetched;
+}
+
+void TCRRecordSet::FetchAll() {
+  while (Fetch()) {
+  }
+}
+
+bool TCRRecordSet::Fetch(bool fetchBack) {
+  bool fetched = false;
+  if (!IsFetchIdle()) {
+    if (!CheckFetchBreak()) return false;
+    try {
+      fetched = InternalFetch(fetchBack);
+    } catch (...) {
+      (fetchBack ? FBof : FEof) = true;
+      DoAfterFetch();
+      throw;
+    }
+    DoAfterFetch();
+  }
+  if (FCommand->GetCursorState() == csFetched && AutoClose()) {
+    const uint8_t commandType = FCommand->CommandType;  // the result still has rows
+    InternalUnPrepare();
+    FCommand->CommandType = commandType;
+    FPrepared = false;
+  }
+  return fetched;
+}
+
+bool TCRRecordSet::CheckFetchBreak() {
+  if (FFetchBreak) throw Exception(u"Query opening was canceled during data fetching");
+  bool cancel = false;
+  if (OnBeforeFetch) OnBeforeFetch(cancel);
+  if (!cancel) return true;
+  const TCursorState state = FCommand->GetCursorState();
+  if (state == csFetching || state == csFetchingAll) FCommand->SetCursorState(csFetched);
+  return false;
+}
+
+void TCRRecordSet::DoAfterFetch() {
+  if (OnAfterFetch) OnAfterFetch();
+}
+
+void TCRRecordSet::FreeFetchBuffer() {
+  FFetchBuffer = {};
+  FFetchBufferRowSize = 0;
+}
+
+// --- One block
+
+TBlockHeader* TCRRecordSet::AllocFetchBlock() {
+  TBlockHeader* const block = FBlockManager.AllocBlock(FFetchRows);
+  for (int i = 0; i < block->ItemCount; ++i) FBlockManager.Item(block, i)->Marker = imUsed;
+  try {
+    InitFetchedBlock(block);
+    if (FFetchBuffer.empty()) AllocFetchBuffer();
+  } catch (...) {
+    FBlockManager.FreeBlock(block);
+    throw;
+  }
+  return block;
+}
+
+void TCRRecordSet::InitFetchedBlock(TBlockHeader* block) {
+  if (!FHasComplexFields) return;
+  for (int i = 0; i < block->ItemCount; ++i) {
+    uint8_t* const record = FBlockManager.Item(block, i)->Record();
+    for (const TFieldDesc* field : FComplexFields) FillBuffer(record + field->Offset, field->Size, 0);
+  }
+}
+
+void TCRRecordSet::FreeBlockComplexFields(TBlockHeader* block) {
+  if (!FHasComplexFields) return;
+  for (int i = 0; i < block->ItemCount; ++i) {
+    TItemHeader* const item = FBlockManager.Item(block, i);
+    if (item->Marker == imUsed) FreeComplexFields(item->Record(), true);
+  }
+}
+
+void TCRRecordSet::GiveBackFetchBlock(TBlockHeader* block) {
+  FreeBlockComplexFields(block);
+  FBlockManager.FreeBlock(block);
+}
+
+void TCRRecordSet::DropRecords(TBlockHeader* except) {
+  FBlockManager.ForgetFreeItems();
+  for (TBlockHeader* block = FBlockManager.FirstBlock(); block;) {
+    TBlockHeader* const next = block->Next;
+    if (block != except) GiveBackFetchBlock(block);
+    block = next;
+  }
+  FFirstItem = FLastItem = FCurrentItem = nullptr;
+  FRecordNoCache.clear();
+}
+
+bool TCRRecordSet::InternalFetch(bool fetchBack) {
+  if (FCommand->GetCursorState() < csFetching) FCommand->SetCursorState(csFetching);
+  if (!CanFetchBlock()) return false;
+
+  TBlockHeader* const block = AllocFetchBlock();
+  int rows;
+  try {
+    rows = FetchBlock(block, fetchBack);
+  } catch (const std::exception& error) {
+    GiveBackFetchBlock(block);
+    if (SwallowFetchError(error)) return false;
+    throw;
+  } catch (...) {
+    GiveBackFetchBlock(block);
+    throw;
+  }
+  if (rows == 0) {
+    GiveBackFetchBlock(block);
+    FreeFetchBuffer();
+    if (FUniDirectional) DropRecords(nullptr);  // the cursor has left them behind
+    AfterEmptyFetch();
+    return false;
+  }
+  LinkFetchedBlock(block, rows, fetchBack);
+  ConvertFetchBlock(block, rows, fetchBack);
+  if (IsFetchIdle()) FreeFetchBuffer();
+  return true;
+}
+
+void TCRRecordSet::LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBack) {
+  int order = fetchBack ? (FFirstItem ? FFirstItem->Order - 1 : FRecordCount)
+                        : (FLastItem ? FLastItem->Order + 1 : 1);
+  if (KeepsOneBlock()) DropRecords(block);
+
+  for (int i = 0; i < count; ++i) {
+    TItemHeader* const item = FBlockManager.Item(block, i);
+    item->Block = block;
+    item->Marker = imUsed;
+    TMemData::InitItem(item);
+    item->Order = fetchBack ? order - (count - 1 - i) : order + i;
+    item->Prev = i > 0 ? FBlockManager.Item(block, i - 1) : nullptr;
+    item->Next = i + 1 < count ? FBlockManager.Item(block, i + 1) : nullptr;
+    ClearFieldBitmap(item->Record());
+  }
+  for (int i = count; i < block->ItemCount; ++i) {
+    TItemHeader* const item = FBlockManager.Item(block, i);
+    if (FHasComplexFields) FreeComplexFields(item->Record(), true);
+    FBlockManager.PushFreeItem(block, item);
+  }
+  block->UsedItems = static_cast<uint16_t>(count);
+
+  TItemHeader* const first = FBlockManager.Item(block, 0);
+  TItemHeader* const last = FBlockManager.Item(block, count - 1);
+  if (!FFirstItem) {
+    FFirstItem = first;
+    FLastItem = last;
+  } else if (fetchBack) {
+    last->Next = FFirstItem;
+    FFirstItem->Prev = last;
+    FFirstItem = first;
+  } else {
+    first->Prev = FLastItem;
+    FLastItem->Next = first;
+    FLastItem = last;
+  }
+  FRecordNoCache.clear();
+  RecalcItems(first, last);
+  AddFetchedRows(block, count, fetchBack);
+  if (!fetchBack) {
+    if (!FFetchedToEnd) FFetchedRows += count;
+    if (count < block->ItemCount) FFetchedToEnd = true;
+  }
+}
+
+void TCRRecordSet::AddFetchedRows(TBlockHeader* block, int count, bool fetchBack) {
+  if (HasFilter() && !FFetchAll)
+    RenumberItems(FBlockManager.Item(block, fetchBack ? count - 1 : 0), false, fetchBack);
+  else if (!fetchBack && !FFetchedToEnd)
+    FRecordCount += count;
+}
+
+}  // namespace tervak

@@ -1,0 +1,174 @@
+// The tables and the columns that a SELECT names. Nothing here knows the whole grammar: what is not
+// understood is passed over, and what a table or column looks like is taken for one.
+
+#include "provider/sql_info.h"
+#include "runtime/text.h"
+
+namespace tervak {
+
+namespace {
+
+bool IsWord(int code) { return code == lcIdent || code >= lxALL; }
+
+// The lexer reads on behind the first SELECT, or behind the one that follows a WITH clause.
+bool ToSelect(TSQLParser& parser) {
+  int code = parser.ToLexem({lxWITH, lxSELECT});
+  if (code == lxWITH) code = parser.ToLexem(lxSELECT, true);
+  return code == lxSELECT;
+}
+
+// From behind a "(" to behind the ")" that closes it.
+void SkipBrackets(TSQLParser& parser) {
+  for (int depth = 1; depth > 0;) {
+    const int code = parser.GetNextCode();
+    if (code == lcEnd) return;
+    if (code == lxLeftBracket) ++depth;
+    if (code == lxRightBracket) --depth;
+  }
+}
+
+bool IsJoin(int code) {
+  switch (code) {
+    case lxComma:
+    case lxFULL:
+    case lxINNER:
+    case lxJOIN:
+    case lxLEFT:
+    case lxOUTER:
+    case lxRIGHT:
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Own<TSQLParser> TSQLInfo::MakeParser(const String& sql) const {
+  Assert(static_cast<bool>(FParserClass));
+  Own<TSQLParser> parser = FParserClass.Make(sql);
+  parser->OmitBlank = true;
+  parser->OmitComment = true;
+  parser->QuotedString = true;
+  return parser;
+}
+
+void TSQLInfo::ParseTablesInfo(const String& sql, TCRTablesInfo& tables) const {
+  const Own<TSQLParser> parser = MakeParser(sql);
+  if (!ToSelect(*parser) || parser->ToLexem(lxFROM, true) != lxFROM) return;
+  String text;
+  int code = parser->GetNext(text);
+  ParseTableList(*parser, code, text, false, tables);
+}
+
+// `nested`: the list stands in brackets, and ends with the lexer on the ")".
+void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool nested,
+                              TCRTablesInfo& tables) const {
+  const auto ends = [&] {
+    return code == lcEnd || code == lxRightBracket || (!nested && parser.IsClauseLexem(code));
+  };
+  const auto next = [&] { code = parser.GetNext(text); };
+
+  while (!ends()) {
+    if (IsJoin(code)) {
+      next();
+      continue;
+    }
+    if (code == lxLeftBracket) {
+      next();
+      if (code == lxSELECT || code == lxWITH)
+        SkipBrackets(parser);
+      else
+        ParseTableList(parser, code, text, true, tables);
+      next();
+    } else if (IsWord(code)) {
+      if (OnlyKeywordAllowed() && code == 133) next();
+      String name = text;
+      next();
+      while (code == lxDot) {
+        next();
+        name += u'.' + text;
+        next();
+      }
+      const bool isFunction = code == lxLeftBracket;
+      if (AliasAsAllowed() && code == lxAS) next();
+      ParseTableNameExtra(parser, code, text, name);
+      String alias;
+      // The words of a join that are no keywords must not pass for an alias.
+      if (IsWord(code) && !IsJoin(code) && code != lxON && !parser.IsClauseLexem(code) &&
+          !SameText(text, u"CROSS") && !SameText(text, u"NATURAL")) {
+        alias = text;
+        next();
+      }
+      if (!isFunction) {
+        name = NormalizeName(name);
+        alias = NormalizeName(alias);
+        if (!tables.FindByNameAndAlias(name, alias)) tables.Add(name, alias);
+      }
+    } else {
+      next();
+    }
+
+    // What belongs to this table still: conditions, hints, column lists.
+    while (!ends() && !IsJoin(code)) {
+      if (code == lxLeftBracket) SkipBrackets(parser);
+      next();
+    }
+  }
+}
+
+void TSQLInfo::ParseColumnsInfo(const String& sql, TCRColumnsInfo& columns) const {
+  struct TLexeme {
+    int Code;
+    String Text;
+  };
+  const Own<TSQLParser> parser = MakeParser(sql);
+  if (!ToSelect(*parser)) return;
+
+  std::vector<TLexeme> item;
+  const auto addColumn = [&] {
+    TCRColumnInfo column;
+    size_t count = item.size();
+    // An alias follows something that can end a value.
+    if (count > 1 && IsWord(item.back().Code)) {
+      const int before = item[count - 2].Code;
+      if (before == lxAS || before == lcIdent || before == lcNumber || before == lcString ||
+          before == lxRightBracket || before == lxEND || (count == 2 && IsWord(before))) {
+        column.Alias = NormalizeName(item.back().Text, false, true);
+        count -= before == lxAS ? 2 : 1;
+      }
+    }
+    // A column is a name with up to three names and dots before it.
+    bool isName = count % 2 == 1 && count <= 7;
+    for (size_t i = 0; i < count && isName; ++i)
+      isName = i % 2 ? item[i].Code == lxDot
+                     : IsWord(item[i].Code) || (item[i].Code == lxAsterisk && i + 1 == count);
+    if (isName && count == 1 && parser->IsFunctionOrConst(AnsiUpperCase(item[0].Text))) isName = false;
+    if (isName) {
+      for (size_t i = 0; i + 2 < count; ++i) column.Table += item[i].Text;
+      column.Table = NormalizeName(column.Table, false, true);
+      column.Name = NormalizeName(item[count - 1].Text, false, true);
+    } else {
+      for (size_t i = 0; i < count; ++i) column.Expr += item[i].Text;
+    }
+    columns.push_back(std::move(column));
+    item.clear();
+  };
+
+  int depth = 0;
+  for (;;) {
+    TLexeme lexeme;
+    lexeme.Code = parser->GetNext(lexeme.Text);
+    if (lexeme.Code == lcEnd || lexeme.Code == lxSemicolon || (lexeme.Code == lxFROM && depth == 0)) break;
+    if (lexeme.Code == lxComma && depth == 0) {
+      addColumn();
+      continue;
+    }
+    if (item.empty() && parser->IsSelectModifier(lexeme.Code)) continue;
+    if (lexeme.Code == lxLeftBracket) ++depth;
+    if (lexeme.Code == lxRightBracket) --depth;
+    item.push_back(std::move(lexeme));
+  }
+  if (!item.empty()) addColumn();
+}
+
+}  // namespace tervak
