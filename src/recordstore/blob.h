@@ -40,7 +40,7 @@ class TCRBlobData : public TSharedObject {
   uint32_t LargePieceSize = 1114082;
   bool IsNull = true;
 
-  virtual uint32_t GetSize() const;
+  virtual uint32_t GetSize() const { return StoredSize(); }
   virtual void SetSize(uint32_t newSize);  // grows with zero bytes
   virtual void Clear();
   virtual void Truncate(uint32_t newSize);
@@ -65,10 +65,16 @@ class TCRBlobData : public TSharedObject {
 
  protected:
   void BeforeDestruction() noexcept override;
-  int32_t Stamp() const;
+  virtual void MakePlain() {}   // ends another form of storage
+  uint32_t StoredSize() const;  // of what the pieces hold
   void FreePieces();
 
   TPieceHeader* FFirstPiece = nullptr;
+
+ private:
+  int32_t Stamp() const;
+  template <class Char>
+  void ConvertLineEnds(bool expand);
 };
 
 class TBlob : public TSharedObject {
@@ -110,6 +116,8 @@ class TBlob : public TSharedObject {
   uint32_t TranslatePositionToUni(uint32_t ansiPos);  // this is UTF-16
   uint32_t TranslatePositionToAnsi(uint32_t uniPos);  // this is 8-bit
 
+  uint32_t ReadConverted(uint32_t position, uint32_t count, void* dest);  // in the other form; count 0 = all
+
   // Once enabled, the first change keeps the value as it was: Commit drops it, Cancel brings it back.
   void EnableRollback() { FNeedRollback = true; }
   void DisableRollback() { FNeedRollback = false; }
@@ -121,8 +129,9 @@ class TBlob : public TSharedObject {
   void UseRollback(bool value);
   bool IsRollbackUsed() const { return static_cast<bool>(FSavedData); }
 
-  virtual Ref<TBlob> CreateClone();                                     // empty, of the same kind
-  Ref<TBlob> Clone(bool fromRollback = false, bool shareValue = true);  // shares the bytes
+  virtual Ref<TBlob> CreateClone();  // empty, of the same kind
+  Ref<TBlob> Clone(bool fromRollback = false,
+                   bool shareValue = true);  // shares the bytes: writes show in both
   TCRBlobData* Data() const { return FData.Get(); }
   TCRBlobData* Rollback() const { return FRollback.Get(); }
   void SetData(TCRBlobData* data);
@@ -149,6 +158,12 @@ class TBlob : public TSharedObject {
   Ref<TCRBlobData> FSavedData;  // the value, while the rollback copy stands in for it
   bool FIsUnicode;
   bool FNeedRollback = false;
+
+ private:
+  template <class Visit>
+  bool WalkText(Visit visit);
+  uint32_t SizeOfOtherForm();
+  uint32_t TranslatePosition(uint32_t other);
 };
 
 // Shows a blob's rollback copy, when it has one, as its value for a while.

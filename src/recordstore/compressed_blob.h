@@ -26,6 +26,9 @@ class TCompressedBlobData : public TCRBlobData {
   void Truncate(uint32_t newSize) override;
   uint32_t Read(uint32_t position, uint32_t count, void* dest) override;
   void Write(uint32_t position, uint32_t count, const void* source) override;
+
+ protected:
+  void MakePlain() override { SetCompressed(false); }
 };
 
 class TCompressedBlob : public TBlob {

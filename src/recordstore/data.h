@@ -165,7 +165,7 @@ class TData : public TObject {
 
   // --- Blobs of a record
   TSharedObject* GetFieldObject(const TFieldDesc* field, const uint8_t* recBuf) const;  // not counted
-  TBlob* GetBlob(const TFieldDesc* field, uint8_t* recBuf) const;                       // "Field is not BLOB"
+  TBlob* GetBlob(const TFieldDesc* field, uint8_t* recBuf);  // not counted; "Field is not BLOB"
   void SetBlob(const TFieldDesc* field, uint8_t* recBuf, Ref<TBlob> blob);  // gives up no older one
   uint32_t ReadBlob(const TFieldDesc* field, uint8_t* recBuf, uint32_t position, uint32_t count, void* dest,
                     bool fromRollback = false, bool asUnicode = false);
@@ -280,6 +280,7 @@ class TData : public TObject {
   virtual void InitRecordSize();      // lays out the data; see also NullOffset
   void InitCalcDataSize();
   virtual bool TestNull(const TFieldDesc* field, uint8_t* recBuf);
+  virtual void CopyCurrentRecord(uint8_t* recBuf) { GetRecord(recBuf); }  // whether hidden or not
 
   bool EvalComparison(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value);
 
@@ -306,6 +307,9 @@ class TData : public TObject {
   bool FTrimFixedChar = false, FTrimVarChar = false;
 
  private:
+  TBlob* FindBlob(const TFieldDesc* field, const uint8_t* recBuf) const;  // null when there is none
+  bool IsNullText(const TFieldSlot& slot) const;  // an empty text that stands for null
+  String ComparedText(const TFieldValue& value);
   void MakeNamesUnique();
   static String ChildPath(const TFieldDesc* field, const TFieldDesc*& root);
 };

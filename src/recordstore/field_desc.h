@@ -59,7 +59,7 @@ class TFieldDesc : public TObject {
   void SetObjectType(TObjectType* type);
   TFieldDesc* ParentField() const { return FParentField; }  // the object column of a child field
   bool HasParent() const { return FParentField != nullptr; }
-  void SetParentField(TFieldDesc* parent) { FParentField = parent; }
+  void SetParentField(TFieldDesc* parent);
 
   // Answers of the store's class for the data type, kept here.
   bool IsBlob() const { return FFlags.Blob; }

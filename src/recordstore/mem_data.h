@@ -104,6 +104,7 @@ class TMemData : public TData {
 
  protected:
   void AfterConstruction() override;
+  void CopyCurrentRecord(uint8_t* recBuf) override;
   virtual void InitItem(TItemHeader* item);
   virtual void DeleteItem(TItemHeader* item);
   TItemHeader* AppendItem();  // not initialised but for its header
@@ -156,6 +157,12 @@ class TMemData : public TData {
   bool FFetchOrderSaved = false;
   bool FBatchSent = false;
   int FCacheChanges = 0;  // entries taken out so far
+
+ private:
+  class StillFilled;
+  bool IsFilteredOut(TItemHeader* item);
+  void CountHidden(bool wasHidden);
+  bool HasItem(const TRecBookmark* bookmark) const;  // its item is still in use
 };
 
 }  // namespace tervak

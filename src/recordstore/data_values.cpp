@@ -1,0 +1,639 @@
+// Reading and writing the fields of a record.
+#include <cmath>
+
+#include "common/decimals.h"
+#include "common/memory.h"
+#include "recordstore/condition.h"
+#include "recordstore/data.h"
+#include "recordstore/line_breaks.h"
+
+namespace tervak {
+
+double RoundToScale(double value, int scale) {
+  if (scale <= 0 || !std::isnormal(value) || std::fabs(value) >= 0x1p50) return value;
+  const double factor = Power10(static_cast<unsigned>(scale));
+  const double scaled = value * factor;
+  if (std::trunc(scaled) == scaled) return value;
+  return std::trunc(scaled + std::copysign(0.5, value)) / factor;
+}
+
+namespace {
+
+[[noreturn]] void RaiseTooLong(const String& text) {
+  throw EDatabaseError(Format(u"String value is too long: %s", text));
+}
+[[noreturn]] void RaiseTooLong(const Bytes&) { throw EDatabaseError(u"Binary value is too long"); }
+
+void CheckRoom(AnsiView text, int room) {
+  if (text.size() > static_cast<size_t>(room)) RaiseTooLong(AnsiToWide(text));
+}
+void CheckRoom(StringView text, int room) {
+  if (text.size() > static_cast<size_t>(room)) RaiseTooLong(String(text));
+}
+
+void PutLen(const TFieldSlot& slot, size_t length) {
+  Marshal::Write<uint16_t>(slot.Len, 0, static_cast<uint16_t>(length));
+}
+
+void ReplaceHeapBuf(TStringHeap& heap, const TFieldSlot& slot, uint8_t* buffer) {
+  void* old = Marshal::ReadPtr<void>(slot.Data);
+  Marshal::WritePtr(slot.Data, 0, buffer);
+  heap.DisposeBuf(old);
+}
+
+void PutText(TStringHeap& heap, const TFieldSlot& slot, AnsiView text) {
+  const int room = slot.DataType == dtGuid ? std::min(slot.Length, 38) : slot.Length;
+  CheckRoom(text, room);
+  const auto length = static_cast<int>(text.size());
+  if (slot.DataType == dtExtString) {
+    ReplaceHeapBuf(heap, slot, heap.AllocStr(text.data() ? text.data() : "", length));
+  } else {
+    CopyBuffer(text.data(), slot.Data, length);
+    slot.Data[length] = 0;
+  }
+  PutLen(slot, text.size());
+}
+
+// `text` may lie at any address.
+void PutWideText(TStringHeap& heap, const TFieldSlot& slot, const void* text, int length) {
+  if (length > slot.Length) {
+    String copy(static_cast<size_t>(length), u'\0');
+    CopyBuffer(text, copy.data(), 2 * ptrdiff_t{length});
+    RaiseTooLong(copy);
+  }
+  if (slot.DataType == dtExtWideString) {
+    ReplaceHeapBuf(heap, slot, heap.AllocWideStr(text, length));
+  } else {
+    CopyBuffer(text, slot.Data, 2 * ptrdiff_t{length});
+    Marshal::WriteInt16(slot.Data, 2 * ptrdiff_t{length}, 0);
+  }
+  PutLen(slot, static_cast<size_t>(length));
+}
+
+void PutBytes(TStringHeap& heap, const TFieldSlot& slot, const void* bytes, int length) {
+  if (length > slot.Length) RaiseTooLong(Bytes());
+  if (slot.DataType == dtExtVarBytes) {
+    uint8_t* buffer = heap.NewBuf(length);
+    CopyBuffer(bytes, buffer, length);
+    ReplaceHeapBuf(heap, slot, buffer);
+  } else {
+    CopyBuffer(bytes, slot.Data, length);
+  }
+  PutLen(slot, static_cast<size_t>(length));
+}
+
+constexpr TDateFormat HandOverFormat(TDataTypeCode type) {
+  return type == dtDate ? dfDate : type == dtTime ? dfTime : dfMSecs;
+}
+
+constexpr bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
+
+}  // namespace
+
+// --- Nulls
+
+bool TData::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
+  if (field->HasParent()) return GetChildFieldIsNull(field, recBuf);
+  return recBuf[IndicatorOffset(field)] == 1 && CheckBlobNull(field, recBuf);
+}
+
+bool TData::CheckBlobNull(const TFieldDesc* field, uint8_t* recBuf) {
+  if (!field->IsBlob()) return true;
+  TBlob* blob = FindBlob(field, recBuf);
+  if (!blob || blob->Data()->IsEmpty()) return true;
+  FillBuffer(recBuf + IndicatorOffset(field), GetIndicatorItemSize(), 0);
+  return false;
+}
+
+void TData::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) {
+  if (field->HasParent()) {
+    if (value) PutChildField(field, recBuf, nullptr, 0);
+    return;
+  }
+  recBuf[field->NullOffset >= 0 ? field->NullOffset : IndicatorOffset(field)] = value;
+  if (value && field->IsBlob())
+    if (TBlob* blob = FindBlob(field, recBuf)) blob->Clear();
+}
+
+// --- Fields of objects
+
+// The path below the top-level column, as in LINES[3].QTY; `root` becomes that column.
+String TData::ChildPath(const TFieldDesc* field, const TFieldDesc*& root) {
+  String path = field->Name();
+  for (root = field->ParentField(); root->HasParent(); root = root->ParentField())
+    path = root->Name() + (root->DataType() == dtArray ? u"" : u".") + path;
+  return path;
+}
+
+void TData::GetChildField(const TFieldDesc* field, uint8_t* recBuf, TFieldValue& value) {
+  const TFieldDesc* root;
+  const String path = ChildPath(field, root);
+  value.Data = nullptr;
+  value.Len = 0;
+  value.IsNull = true;
+  if (auto* object = static_cast<TDBObject*>(GetFieldObject(root, recBuf)))
+    object->GetAttributeValue(path, value);
+}
+
+bool TData::GetChildFieldIsNull(const TFieldDesc* field, uint8_t* recBuf) {
+  const TFieldDesc* root;
+  const String path = ChildPath(field, root);
+  auto* object = static_cast<TDBObject*>(GetFieldObject(root, recBuf));
+  return !object || object->GetAttrIsNull(path);
+}
+
+void TData::PutChildField(const TFieldDesc* field, uint8_t* recBuf, const void* value, uint16_t len) {
+  const TFieldDesc* root;
+  const String path = ChildPath(field, root);
+  if (auto* object = static_cast<TDBObject*>(GetFieldObject(root, recBuf)))
+    object->SetAttributeValue(path, value, len);
+}
+
+// --- Where values lie
+
+TFieldValue TData::GetFieldValue(const TFieldDesc* field, uint8_t* recBuf) {
+  TFieldValue value;
+  value.DataType = field->DataType();
+  value.SubDataType = field->SubDataType();
+  value.HasParent = field->HasParent();
+  value.Fixed = field->Fixed;
+  if (value.HasParent) {
+    GetChildField(field, recBuf, value);
+  } else {
+    value.Data = recBuf + field->DataOffset;
+    if (field->HasValueLen()) value.Len = Marshal::Read<uint16_t>(recBuf, field->Offset);
+  }
+  return value;
+}
+
+TFieldValue TData::GetMappedValue(const TFieldDesc* field, uint8_t* recBuf) {
+  TFieldValue value = GetFieldValue(field, recBuf);
+  if (value.Data) DecryptFieldData(field, value);
+  return value;
+}
+
+TFieldSlot TData::GetFieldSlot(const TFieldDesc* field, uint8_t* recBuf) const {
+  TFieldSlot slot;
+  slot.Data = recBuf + field->DataOffset;
+  slot.Len = field->HasValueLen() ? recBuf + field->Offset : nullptr;
+  slot.DataType = field->DataType();
+  slot.Length = field->HasValueLen() ? field->Length : field->Size;
+  slot.Scale = field->Scale;
+  return slot;
+}
+
+// --- The forms of the dataset's fields
+
+bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint16_t& dataLen,
+                     bool needConvert) {
+  dataLen = 0;
+  bool isNull = GetNull(field, recBuf);
+  if (!dest) return !isNull;
+  if (isNull && !field->IsSharedObject()) return false;
+  if (field->HasParent()) {
+    TFieldValue value;
+    value.DataType = field->DataType();
+    GetChildField(field, recBuf, value);
+    if (!value.Data) return false;
+    isNull = value.IsNull;
+    dataLen = value.Len;
+    GetFieldData(field, value.Data, dataLen, dest, needConvert);
+  } else {
+    if (field->HasValueLen()) dataLen = Marshal::Read<uint16_t>(recBuf, field->Offset);
+    GetFieldData(field, recBuf + field->DataOffset, dataLen, dest, needConvert);
+  }
+  if (isNull || dataLen == 0) return !isNull;
+  const bool trim = field->Fixed ? FTrimFixedChar : FTrimVarChar;
+  switch (field->GetMapDataType()) {
+    case dtString:
+    case dtExtString:
+      if (trim) {
+        dataLen = static_cast<uint16_t>(TrimmedLength(static_cast<const char*>(dest), dataLen));
+        static_cast<char*>(dest)[dataLen] = 0;
+      }
+      break;
+    case dtWideString:
+    case dtExtWideString:
+      if (trim) {
+        const auto* text = static_cast<const uint8_t*>(dest);
+        for (; dataLen > 0; --dataLen) {
+          const auto last = Marshal::Read<char16_t>(text, 2 * (dataLen - 1));
+          if (last != u' ' && last != 0) break;
+        }
+        Marshal::WriteInt16(dest, 2 * dataLen, 0);
+      }
+      break;
+    case dtBytes:
+      FillBuffer(PtrOffset(dest, dataLen), field->GetMapLength() - dataLen, 0);
+      break;
+    default:
+      break;
+  }
+  return true;
+}
+
+void TData::GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest, bool) {
+  const TDataTypeCode type = field->DataType();
+  auto* to = static_cast<uint8_t*>(dest);
+  if (type == dtExtString || type == dtExtWideString || type == dtExtVarBytes) {
+    data = Marshal::ReadPtr<const uint8_t>(data);
+    if (!data) dataLen = 0;
+  }
+  switch (type) {
+    case dtString:
+    case dtExtString:
+      if (NeedConvertEOL()) {
+        dataLen = static_cast<uint16_t>(ExpandLineBreaksA(data, dataLen, to, field->Length));
+      } else {
+        CopyBuffer(data, to, dataLen);
+        to[dataLen] = 0;
+      }
+      break;
+    case dtWideString:
+    case dtExtWideString:
+      if (NeedConvertEOL()) {
+        dataLen = static_cast<uint16_t>(ExpandLineBreaksW(data, dataLen, to, field->Length));
+      } else {
+        CopyBuffer(data, to, 2 * dataLen);
+        Marshal::WriteInt16(to, 2 * dataLen, 0);
+      }
+      break;
+    case dtGuid:
+      CopyBuffer(data, to, dataLen);
+      to[dataLen] = 0;
+      break;
+    case dtBytes:
+      CopyBuffer(data, to, dataLen);
+      break;
+    case dtVarBytes:
+    case dtExtVarBytes:
+      Marshal::Write<uint16_t>(to, 0, dataLen);
+      CopyBuffer(data, to + 2, dataLen);
+      break;
+    case dtDate:
+    case dtTime:
+    case dtDateTime:
+      field->RecordSetClass().GetDateFromBuf(data, to, field->HasParent(), HandOverFormat(type));
+      break;
+    case dtVariant:
+      *static_cast<Variant*>(dest) =
+          static_cast<TVariantObject*>(Marshal::ReadPtr<TSharedObject>(data))->Value;
+      break;
+    default:
+      CopyBuffer(data, to, field->IsBlob() ? sizeof(void*) : field->Size);
+  }
+}
+
+void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
+                     bool needConvert, bool isDatabaseValue) {
+  TConstraint* constraint = field->Constraint;
+  if (constraint && constraint->Root() && !constraint->UsesOtherFields()) {
+    // The new value in the form of a slot, made beside the record.
+    if (!source || field->IsSharedObject() || field->HasParent()) {
+      TFieldValue value(source, len, field->DataType());
+      CheckFieldConstraint(field, recBuf, source ? &value : nullptr, constraint);
+    } else {
+      Bytes made(static_cast<size_t>(field->Size));
+      Ref<TVariantObject> holder;
+      TFieldSlot slot = GetFieldSlot(field, recBuf);
+      slot.Len = slot.Len ? made.data() : nullptr;
+      slot.Data = made.data() + (slot.Len ? 2 : 0);
+      if (field->DataType() == dtVariant) {
+        holder = NewShared<TVariantObject>();
+        Marshal::WritePtr(slot.Data, 0, static_cast<TSharedObject*>(holder.Get()));
+      }
+      PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
+      TFieldValue value(slot.Data, slot.Len ? Marshal::Read<uint16_t>(slot.Len) : 0, field->DataType());
+      value.Fixed = field->Fixed;
+      const auto release = [&] {
+        if (field->IsComplex() && !holder) StringHeap.DisposeBuf(Marshal::ReadPtr<void>(slot.Data));
+      };
+      try {
+        CheckFieldConstraint(field, recBuf, &value, constraint);
+      } catch (...) {
+        release();
+        throw;
+      }
+      release();
+    }
+  }
+  if (!source) {
+    SetNull(field, recBuf, true);
+  } else if (field->HasParent()) {
+    PutChildField(field, recBuf, source, len);
+  } else {
+    const TFieldSlot slot = GetFieldSlot(field, recBuf);
+    PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
+    SetNull(field, recBuf, IsNullText(slot));
+  }
+  SetChanged(field, recBuf, true);
+}
+
+bool TData::IsNullText(const TFieldSlot& slot) const {
+  return (SetEmptyStrToNull || EmptyStrIsNull) && IsTextType(slot.DataType) &&
+         Marshal::Read<uint16_t>(slot.Len) == 0;
+}
+
+void TData::PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const void* source, uint16_t len,
+                         bool, bool isDatabaseValue) {
+  switch (slot.DataType) {
+    case dtString:
+    case dtExtString:
+    case dtGuid:
+      PutText(StringHeap, slot, {static_cast<const char*>(source), len});
+      break;
+    case dtWideString:
+    case dtExtWideString:
+      PutWideText(StringHeap, slot, source, len);
+      break;
+    case dtFloat: {
+      const auto value = Marshal::Read<double>(source);
+      Marshal::Write<double>(slot.Data, 0, isDatabaseValue ? value : RoundToScale(value, slot.Scale));
+      break;
+    }
+    case dtDate:
+    case dtTime:
+    case dtDateTime:
+      field->RecordSetClass().PutDateToBuf(slot.Data, source, slot.HasParent, HandOverFormat(slot.DataType));
+      break;
+    case dtBytes:
+      PutBytes(StringHeap, slot, source, len);
+      break;
+    case dtVarBytes:
+    case dtExtVarBytes:
+      if (source) {
+        PutBytes(StringHeap, slot, PtrOffset(source, 2), Marshal::Read<uint16_t>(source));
+      } else {
+        PutBytes(StringHeap, slot, nullptr, 0);
+      }
+      break;
+    case dtVariant:
+      static_cast<TVariantObject*>(Marshal::ReadPtr<TSharedObject>(slot.Data))->Value =
+          *static_cast<const Variant*>(source);
+      break;
+    default:
+      CopyBuffer(source, slot.Data, field->IsBlob() ? sizeof(void*) : field->Size);
+  }
+}
+
+// --- Variants
+
+Variant TData::GetFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback) {
+  if (GetNull(field, recBuf)) return Variant::Null();
+  const TFieldValue value = GetFieldValue(field, recBuf);
+  return value.IsNull || !value.Data ? Variant::Null() : GetDataAsVariant(value, useRollback);
+}
+
+Variant TData::GetMappedFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback) {
+  if (GetNull(field, recBuf)) return Variant::Null();
+  const TFieldValue value = GetMappedValue(field, recBuf);
+  return value.IsNull || !value.Data ? Variant::Null() : GetDataAsVariant(value, useRollback);
+}
+
+void TData::PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Variant& value,
+                              bool isDatabaseValue) {
+  if (value.IsClear()) {
+    SetNull(field, recBuf, true);
+  } else if (field->HasParent()) {
+    // Made in the form of a slot and handed to the object, which copies it.
+    Bytes made(static_cast<size_t>(std::max(field->Size, 8)) + 2);
+    TFieldSlot slot = GetFieldSlot(field, recBuf);
+    slot.HasParent = true;
+    slot.Len = slot.Len ? made.data() : nullptr;
+    slot.Data = made.data() + 2;
+    PutDataAsVariant(slot, value, isDatabaseValue);
+    PutChildField(field, recBuf, slot.Data, slot.Len ? Marshal::Read<uint16_t>(slot.Len) : 0);
+    if (slot.DataType == dtExtString || slot.DataType == dtExtWideString || slot.DataType == dtExtVarBytes)
+      StringHeap.DisposeBuf(Marshal::ReadPtr<void>(slot.Data));
+  } else {
+    const TFieldSlot slot = GetFieldSlot(field, recBuf);
+    PutDataAsVariant(slot, value, isDatabaseValue);
+    SetNull(field, recBuf, IsNullText(slot));
+  }
+  SetChanged(field, recBuf, true);
+}
+
+namespace {
+
+template <class Char>
+std::basic_string_view<Char> Trimmed(std::basic_string_view<Char> text, bool trim) {
+  return trim ? text.substr(0, TrimmedLength(text.data(), text.size())) : text;
+}
+
+TBlob& BlobAt(const uint8_t* data) { return *static_cast<TBlob*>(Marshal::ReadPtr<TSharedObject>(data)); }
+
+}  // namespace
+
+Variant TData::GetDataAsVariant(const TFieldValue& value, bool useRollback) {
+  const uint8_t* data = value.Data;
+  const bool trim = value.Fixed ? FTrimFixedChar : FTrimVarChar;
+  const auto date = [&](auto into, TDateFormat format) {
+    RecordSetClass().GetDateFromBuf(data, &into, value.HasParent, format);
+    return into;
+  };
+  switch (value.DataType) {
+    case dtExtString:
+    case dtExtWideString:
+    case dtExtVarBytes: {
+      TFieldValue inlined = value;
+      inlined.Data = Marshal::ReadPtr<const uint8_t>(data);
+      if (!inlined.Data) inlined.Len = 0;
+      inlined.DataType = value.DataType == dtExtString       ? dtString
+                         : value.DataType == dtExtWideString ? dtWideString
+                                                             : dtVarBytes;
+      return GetDataAsVariant(inlined);
+    }
+    case dtString:
+      return AnsiString(Trimmed(AnsiView(reinterpret_cast<const char*>(data), value.Len), trim));
+    case dtWideString: {
+      String text(value.Len, u'\0');
+      CopyBuffer(data, text.data(), 2 * value.Len);
+      if (trim) text.resize(TrimmedLength(text.data(), text.size()));
+      return text;
+    }
+    case dtInt8:
+      return Marshal::Read<int8_t>(data);
+    case dtInt16:
+      return Marshal::Read<int16_t>(data);
+    case dtInt32:
+      return Marshal::Read<int32_t>(data);
+    case dtInt64:
+      return Marshal::Read<int64_t>(data);
+    case dtUInt8:
+      return Marshal::Read<uint8_t>(data);
+    case dtUInt16:
+      return Marshal::Read<uint16_t>(data);
+    case dtUInt32:
+      return Marshal::Read<uint32_t>(data);
+    case dtUInt64:
+      return Marshal::Read<uint64_t>(data);
+    case dtSingle:
+      return double{Marshal::Read<float>(data)};
+    case dtFloat:
+    case dtExtended:
+    case dtCurrency:
+      return Marshal::Read<double>(data);
+    case dtBCD:
+      return Currency{Marshal::ReadInt64(data)};
+    case dtFMTBCD:
+      return Marshal::Read<TBcd>(data);
+    case dtDate:
+      return Variant::Date(date(int32_t{}, dfDate) - DateDelta);
+    case dtTime:
+      return Variant::Date(date(int32_t{}, dfTime) / 86400000.0);
+    case dtDateTime: {
+      const auto ms = static_cast<double>(RoundHalfEven(date(double{}, dfMSecs)));
+      return Variant::Date(TimeStampToDateTime(MSecsToTimeStamp(ms)));
+    }
+    case dtSQLTimeStamp:
+      return Marshal::Read<TSQLTimeStamp>(data);
+    case dtSQLTimeStampOffset:
+      return Marshal::Read<TSQLTimeStampOffset>(data);
+    case dtBoolean:
+      return Marshal::ReadInt16(data) != 0;
+    case dtBytes:
+    case dtVarBytes:
+      return BufferToBytes(data, value.Len);
+    case dtBlob:
+    case dtMemo:
+    case dtWideMemo: {
+      TBlob& blob = BlobAt(data);
+      const RollbackUse use(blob, useRollback);
+      if (blob.IsNull()) return Variant::Null();
+      if (value.DataType == dtBlob) return blob.GetAsBytes();
+      return blob.GetAsWideString();
+    }
+    case dtVariant:
+      return static_cast<TVariantObject*>(Marshal::ReadPtr<TSharedObject>(data))->Value;
+    case dtGuid:
+      if (!value.Len) return AnsiString("{00000000-0000-0000-0000-000000000000}");
+      return AnsiString(reinterpret_cast<const char*>(data), value.Len);
+    default:
+      throw EConvertError(Format(u"Cannot convert type %d", value.DataType));
+  }
+}
+
+namespace {
+
+[[noreturn]] void RaiseCannotConvert() { throw EConvertError(u"Cannot convert type"); }
+
+// Whole numbers from numbers and texts; what does not fit raises.
+template <class T>
+T ToInteger(const Variant& value) {
+  if (value.Type() == varBoolean || !(value.IsNumeric() || value.IsStr())) RaiseCannotConvert();
+  if constexpr (std::is_same_v<T, uint64_t>) {
+    return value.ToUInt64();
+  } else {
+    const int64_t whole = value.IsStr() ? StrToInt64(value.ToString()) : value.ToInt64();
+    if (whole != static_cast<T>(whole)) throw ERangeError(Format(u"Value is out of range: %d", whole));
+    return static_cast<T>(whole);
+  }
+}
+
+double ToReal(const Variant& value, int scale, bool isDatabaseValue) {
+  if (value.Type() == varBoolean || !(value.IsNumeric() || value.IsStr())) RaiseCannotConvert();
+  const double real = value.IsStr() ? StrToFloat(value.ToString()) : value.ToDouble();
+  return isDatabaseValue || value.IsOrdinal() ? real : RoundToScale(real, scale);
+}
+
+}  // namespace
+
+void TData::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {
+  uint8_t* to = slot.Data;
+  switch (slot.DataType) {
+    case dtString:
+    case dtExtString:
+    case dtGuid:
+      PutText(StringHeap, slot, value.ToAnsi());
+      break;
+    case dtWideString:
+    case dtExtWideString: {
+      const String text = value.ToString();
+      CheckRoom(text, slot.Length);
+      PutWideText(StringHeap, slot, text.data(), static_cast<int>(text.size()));
+      break;
+    }
+    case dtInt8:
+      Marshal::WriteInt16(to, 0, ToInteger<int8_t>(value));
+      break;
+    case dtInt16:
+      Marshal::WriteInt16(to, 0, ToInteger<int16_t>(value));
+      break;
+    case dtInt32:
+      Marshal::WriteInt32(to, 0, ToInteger<int32_t>(value));
+      break;
+    case dtInt64:
+      Marshal::WriteInt64(to, 0, ToInteger<int64_t>(value));
+      break;
+    case dtUInt8:
+      Marshal::Write<uint16_t>(to, 0, ToInteger<uint8_t>(value));
+      break;
+    case dtUInt16:
+      Marshal::Write<uint16_t>(to, 0, ToInteger<uint16_t>(value));
+      break;
+    case dtUInt32:
+      Marshal::Write<uint32_t>(to, 0, ToInteger<uint32_t>(value));
+      break;
+    case dtUInt64:
+      Marshal::Write<uint64_t>(to, 0, ToInteger<uint64_t>(value));
+      break;
+    case dtSingle:
+      Marshal::Write<float>(to, 0, static_cast<float>(ToReal(value, slot.Scale, isDatabaseValue)));
+      break;
+    case dtFloat:
+    case dtExtended:
+    case dtCurrency:
+      Marshal::Write<double>(to, 0, ToReal(value, slot.Scale, isDatabaseValue));
+      break;
+    case dtBCD:
+      Marshal::WriteInt64(to, 0, value.ToCurrency().Scaled);
+      break;
+    case dtFMTBCD:
+      Marshal::Write<TBcd>(to, 0, value.ToBcd());
+      break;
+    case dtDate:
+    case dtTime:
+    case dtDateTime: {
+      const TDateTime date = value.ToDate();
+      RecordSetClass().PutDateToBuf(to, &date, slot.HasParent, dfDateTime);
+      break;
+    }
+    case dtSQLTimeStamp:
+      Marshal::Write<TSQLTimeStamp>(to, 0, value.ToSQLTimeStamp());
+      break;
+    case dtSQLTimeStampOffset:
+      Marshal::Write<TSQLTimeStampOffset>(to, 0, value.ToSQLTimeStampOffset());
+      break;
+    case dtBoolean:
+      if (!value.IsNumeric() && !value.IsStr()) RaiseCannotConvert();
+      Marshal::WriteInt16(to, 0, value.ToBoolean());
+      break;
+    case dtBytes:
+    case dtVarBytes:
+    case dtExtVarBytes: {
+      Assert(value.Type() == varByteArray, "Invalid VType");
+      const Bytes& bytes = value.ByteArray();
+      Assert(bytes.size() <= static_cast<size_t>(slot.Length), "Invalid data size");
+      PutBytes(StringHeap, slot, bytes.data(), static_cast<int>(bytes.size()));
+      break;
+    }
+    case dtBlob:
+    case dtMemo:
+    case dtWideMemo:
+      if (value.Type() == varByteArray) {
+        BlobAt(to).SetAsBytes(value.ByteArray());
+      } else if (slot.DataType == dtWideMemo) {
+        BlobAt(to).SetAsWideString(value.ToString());
+      } else {
+        BlobAt(to).SetAsAnsiString(value.ToAnsi());
+      }
+      break;
+    case dtVariant:
+      static_cast<TVariantObject*>(Marshal::ReadPtr<TSharedObject>(to))->Value = value;
+      break;
+    default:
+      RaiseCannotConvert();
+  }
+}
+
+}  // namespace tervak

@@ -1,0 +1,481 @@
+#include "recordstore/mem_data.h"
+
+#include <atomic>
+
+#include "common/memory.h"
+#include "recordstore/condition.h"
+
+namespace tervak {
+
+// Hooks may close the store that calls them. What was in hand is gone then, and nothing of it is touched.
+class TMemData::StillFilled {
+ public:
+  explicit StillFilled(const TMemData& data) : FData(data), FIteration(data.FRefreshIteration) {}
+  void Check() const {
+    if (FData.FRefreshIteration != FIteration)
+      throw Exception(u"The records were closed while they were in use");
+  }
+
+ private:
+  const TMemData& FData;
+  int FIteration;
+};
+
+void TMemData::AfterConstruction() {
+  TData::AfterConstruction();
+  InitData();
+}
+
+void TMemData::InitData() {
+  static std::atomic<int> iterations = 0;
+  TData::InitData();
+  FFirstItem = FLastItem = FCurrentItem = nullptr;
+  FCacheHead = FCacheTail = nullptr;
+  FFetchedRows = 0;
+  FFetchOrderSaved = false;
+  FBlockManager.ForgetFreeItems();
+  FRefreshIteration = ++iterations;
+  FRecordNoCache.clear();
+}
+
+void TMemData::FreeData() {
+  if (!StringHeap.HasLargeBuffers()) StringHeap.Clear();  // all texts at once; their fields are then skipped
+  bool oneByOne = StringHeap.HasLargeBuffers();
+  for (const TFieldDesc* field : *FFields)
+    oneByOne |= field->IsSharedObject() || field->DataType() == dtVariant;
+  if (oneByOne && FHasComplexFields) {
+    for (TItemHeader* item = FFirstItem; item; item = item->Next) FreeComplexFields(item->Record(), true);
+    for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next)
+      if (entry->Item->Rollback) FreeComplexFields(entry->Item->Rollback->Record(), true);
+  }
+  while (FCacheHead) {
+    TCacheItem* next = FCacheHead->Next;
+    FreeCacheItem(FCacheHead);
+    FCacheHead = next;
+  }
+  StringHeap.Clear();
+  FBlockManager.FreeAllBlocks();
+  InitData();
+}
+
+void TMemData::Reopen() {
+  TData::Reopen();
+  FRecordNoCache.clear();
+  if (!GetFilterText().empty()) FilterUpdated();
+  if (HasSortColumns()) SortItems();
+}
+
+void TMemData::InitFields() {
+  TData::InitFields();
+  Assert(FBlockManager.RecordSize == FDataSize || !FBlockManager.FirstBlock(),
+         "The layout of records in use cannot change");
+  FBlockManager.RecordSize = FDataSize;
+  ParseIndexFieldNames();
+}
+
+void TMemData::ClearFields() {
+  ClearIndexFields();
+  TData::ClearFields();
+}
+
+bool TMemData::DescribeFieldType(const TFieldDesc*, TDataTypeCode& type, String& typeName, int& length,
+                                 int& scale) {
+  type = dtUnknown;
+  typeName.clear();
+  length = scale = -1;
+  return false;
+}
+
+// --- Items
+
+void TMemData::InitItem(TItemHeader* item) {
+  item->Rollback = nullptr;
+  item->Status = usUnmodified;
+  item->UpdateResult = uaNotApplied;
+  item->Order = 0;
+  item->SavedOrder = 0;
+  item->FilterState = fsUnknown;
+}
+
+TItemHeader* TMemData::AppendItem() {
+  TItemHeader* item = FBlockManager.AllocItem();
+  InitItem(item);
+  item->Prev = FLastItem;
+  item->Next = nullptr;
+  item->Order = FLastItem ? FLastItem->Order + 1 : 1;
+  (FLastItem ? FLastItem->Next : FFirstItem) = item;
+  FLastItem = item;
+  return item;
+}
+
+TItemHeader* TMemData::InsertItem() {
+  TItemHeader* next = GetEOF() ? nullptr : FCurrentItem ? FCurrentItem : FFirstItem;
+  if (!next) return FCurrentItem = AppendItem();
+  TItemHeader* item = FBlockManager.AllocItem();
+  InitItem(item);
+  item->Next = next;
+  item->Prev = next->Prev;
+  (next->Prev ? next->Prev->Next : FFirstItem) = item;
+  next->Prev = item;
+  return FCurrentItem = item;
+}
+
+void TMemData::DeleteItem(TItemHeader* item) {
+  TItemHeader* prev = item->Prev;
+  TItemHeader* next = item->Next;
+  (prev ? prev->Next : FFirstItem) = next;
+  (next ? next->Prev : FLastItem) = prev;
+  if (FCurrentItem == item) FCurrentItem = next ? next : prev;
+  if (!FFirstItem) FBof = FEof = true;
+  FRecordNoCache.clear();
+  FreeComplexFields(item->Record(), true);
+  FBlockManager.FreeItem(item);
+}
+
+void TMemData::RecalcItems(TItemHeader* from, TItemHeader* to) {
+  if (!OnCalcRecordFields || FCalcDataSize > 0) return;
+  const StillFilled filled(*this);
+  for (TItemHeader* item = from ? from : FFirstItem; item; item = item->Next) {
+    OnCalcRecordFields(item->Record(), nullptr);
+    filled.Check();
+    if (item == to) break;
+  }
+}
+
+// --- Cursor
+
+void TMemData::SetToBegin() {
+  FCurrentItem = nullptr;
+  FBof = true;
+  if (FFirstItem) FEof = false;
+}
+
+void TMemData::SetToEnd() {
+  FCurrentItem = nullptr;
+  FEof = true;
+  if (FFirstItem) FBof = false;
+}
+
+void TMemData::GetNextRecord(uint8_t* recBuf) {
+  if (GetEOF()) return;
+  TItemHeader* item = FCurrentItem ? FCurrentItem->Next : FFirstItem;
+  while (item && OmitRecord(item)) item = item->Next;
+  FCurrentItem = item;
+  FBof = false;
+  FEof = !item;
+  if (item && recBuf) FBlockManager.GetRecord(item, recBuf);
+}
+
+void TMemData::GetPriorRecord(uint8_t* recBuf) {
+  if (GetBOF()) return;
+  TItemHeader* item = FCurrentItem ? FCurrentItem->Prev : FLastItem;
+  while (item && OmitRecord(item)) item = item->Prev;
+  FCurrentItem = item;
+  FEof = false;
+  FBof = !item;
+  if (item && recBuf) FBlockManager.GetRecord(item, recBuf);
+}
+
+void TMemData::GetRecord(uint8_t* recBuf) {
+  if (GetEOF() || GetBOF()) return;
+  if (!FCurrentItem || OmitRecord(FCurrentItem)) {
+    GetNextRecord(recBuf);
+  } else {
+    FBlockManager.GetRecord(FCurrentItem, recBuf);
+  }
+}
+
+void TMemData::CopyCurrentRecord(uint8_t* recBuf) {
+  Assert(FCurrentItem != nullptr, "There is no current record");
+  FBlockManager.GetRecord(FCurrentItem, recBuf);
+}
+
+void TMemData::PutRecord(uint8_t* recBuf) {
+  Assert(FCurrentItem != nullptr, "There is no current record");
+  FRecordNoCache.clear();
+  FCurrentItem->FilterState = fsUnknown;
+  FBlockManager.PutRecord(FCurrentItem, recBuf);
+}
+
+// --- Changes
+
+void TMemData::AppendRecord(uint8_t* recBuf) {
+  SetToEnd();
+  InsertRecord(recBuf);
+}
+
+void TMemData::InsertRecord(uint8_t* recBuf) {
+  if (!FCachedUpdates) {
+    const StillFilled filled(*this);
+    DoPerformAppend();
+    filled.Check();
+  }
+  TItemHeader* old = FCurrentItem;
+  InsertItem();
+  PutRecord(recBuf);
+  if (FHasBlobFields)
+    for (const TFieldDesc* field : *FFields)
+      if (field->IsBlob() && !field->HasParent())
+        if (auto* blob = static_cast<TBlob*>(GetFieldObject(field, recBuf))) blob->Commit();
+  if (HasSortColumns()) MoveItem(old ? CompareRecords(recBuf, old->Record()) : -1);
+  if (FCachedUpdates && !LocalUpdate) CacheInsert();
+  if (!OmitRecord(FCurrentItem)) ++FRecordCount;
+  ReorderItems(FCurrentItem);
+}
+
+void TMemData::UpdateRecord(uint8_t* recBuf) {
+  Assert(FCurrentItem != nullptr, "There is no current record");
+  const bool wasHidden = OmitRecord(FCurrentItem);
+  if (!FCachedUpdates) {
+    const StillFilled filled(*this);
+    DoPerformUpdate();
+    filled.Check();
+    Assert(FCurrentItem != nullptr, "There is no current record");
+  } else if (!LocalUpdate) {
+    CacheUpdate();
+  }
+  FPosting = false;
+  const int direction = HasSortColumns() ? CompareRecords(recBuf, FCurrentItem->Record()) : 0;
+  PutRecord(recBuf);
+  if (direction) {
+    MoveItem(direction);
+    ReorderAllItems();
+  } else {
+    CountHidden(wasHidden);
+  }
+}
+
+// Counts the current record out or in when its verdict is another one than before.
+void TMemData::CountHidden(bool wasHidden) {
+  const bool hidden = OmitRecord(FCurrentItem);
+  if (hidden == wasHidden) return;
+  FRecordCount += hidden ? -1 : 1;
+  ReorderItems(FCurrentItem);
+}
+
+void TMemData::PostRecord(uint8_t* recBuf) {
+  if (!OnFilterRecord) {
+    TData::PostRecord(recBuf);
+    return;
+  }
+  if (FCurrentItem) OmitRecord(FCurrentItem);  // settles whether it was counted, while the filter is there
+  const StillFilled filled(*this);
+  auto filter = std::exchange(OnFilterRecord, nullptr);
+  try {
+    TData::PostRecord(recBuf);
+  } catch (...) {
+    if (!OnFilterRecord) OnFilterRecord = std::move(filter);
+    throw;
+  }
+  OnFilterRecord = std::move(filter);
+  filled.Check();
+  const bool wasHidden = OmitRecord(FCurrentItem);
+  FCurrentItem->FilterState = fsUnknown;
+  CountHidden(wasHidden);
+}
+
+void TMemData::DeleteRecord() {
+  Assert(FCurrentItem != nullptr, "There is no current record");
+  if (!FCurrentItem->Next) Fetch(false);
+  if (FCachedUpdates && !LocalUpdate) {
+    CacheDelete();
+    return;
+  }
+  if (!FCachedUpdates) {
+    const StillFilled filled(*this);
+    EnsureRecordFetched(FCurrentItem->Record());
+    DoPerformDelete();
+    filled.Check();
+  }
+  RemoveRecord();
+}
+
+void TMemData::RemoveRecord() {
+  Assert(FCurrentItem != nullptr, "There is no current record");
+  const bool wasInserted = FCachedUpdates && !LocalUpdate && FCurrentItem->Status == usInserted;
+  if (FCachedUpdates) RevertRecord();
+  if (wasInserted) return;
+  if (!OmitRecord(FCurrentItem)) --FRecordCount;
+  DeleteItem(FCurrentItem);
+  ReorderItems(FCurrentItem);
+}
+
+// --- Filters
+
+bool TMemData::OmitRecord(TItemHeader* item) {
+  if (!item) return true;
+  if (!FFindRecordMode && item->FilterState != fsUnknown) return item->FilterState == fsHidden;
+  const bool hidden = IsFilteredOut(item);
+  item->FilterState = FFindRecordMode ? fsUnknown : hidden ? fsHidden : fsShown;
+  return hidden;
+}
+
+bool TMemData::IsFilteredOut(TItemHeader* item) {
+  if (FCachedUpdates && !(FFilterItemTypes & (1 << item->Status))) return true;
+  const TExpressionNode* condition = FFilter ? FFilter->Root() : nullptr;
+  if (!OnFilterRecord && !OnMasterDetailFilter && !OnRangeFilter && !condition) return false;
+
+  const StillFilled filled(*this);
+  uint8_t* record = item->Record();
+  if (FCalcDataSize > 0 &&
+      (OnFilterRecord || OnMasterDetailFilter || (condition && condition->UseCalculated))) {
+    uint8_t* full = SortRecBuf(0);
+    if (OnCalcRecordFields) {
+      OnCalcRecordFields(full, record);
+      filled.Check();
+    } else {
+      FBlockManager.GetRecord(item, full);
+    }
+    record = full;
+  }
+  const auto refuses = [&](const std::function<bool(uint8_t*)>& hook) {
+    if (!hook) return false;
+    const auto held = hook;  // it may be taken away while it runs
+    const bool accepted = held(record);
+    filled.Check();
+    return !accepted;
+  };
+  FFilterRecBuf = record;
+  if (refuses(OnFilterRecord) || refuses(OnMasterDetailFilter)) return true;
+  FFilterRecBuf = record;
+  return (condition && !EvalCondition(condition)) || refuses(OnRangeFilter);
+}
+
+void TMemData::FilterUpdated() {
+  for (TItemHeader* item = FFirstItem; item; item = item->Next) item->FilterState = fsUnknown;
+  ReorderAllItems();
+  FEof = FRecordCount == 0;
+}
+
+void TMemData::SetFilterItemTypes(int types) {
+  if (types == FFilterItemTypes) return;
+  FFilterItemTypes = types;
+  if (FActive) FilterUpdated();
+}
+
+// --- Record numbers
+
+void TMemData::SaveFetchOrder() {
+  if (FFetchOrderSaved) return;
+  int order = 0;
+  for (TItemHeader* item = FFirstItem; item; item = item->Next) item->SavedOrder = ++order;
+  FFetchOrderSaved = true;
+}
+
+void TMemData::ReorderAllItems() {
+  FRecordNoCache.clear();
+  FRecordNoOffset = 0;
+  int order = 0;
+  for (TItemHeader* item = FFirstItem; item; item = item->Next) item->Order = OmitRecord(item) ? 0 : ++order;
+  FRecordCount = order;
+}
+
+// Only the shorter side is numbered anew; the offset keeps the numbers of the other side right.
+void TMemData::ReorderItems(TItemHeader* item) {
+  FRecordNoCache.clear();
+  if (!item) return;
+  TItemHeader* next = item->Next;
+  while (next && OmitRecord(next)) next = next->Next;
+  if (next && next->Order + FRecordNoOffset <= FRecordCount / 2) {
+    int order = next->Order;
+    for (TItemHeader* at = next->Prev; at; at = at->Prev) at->Order = OmitRecord(at) ? 0 : --order;
+    FRecordNoOffset = 1 - order;
+    return;
+  }
+  TItemHeader* prev = item->Prev;
+  while (prev && OmitRecord(prev)) prev = prev->Prev;
+  if (!prev) FRecordNoOffset = 0;
+  int order = prev ? prev->Order : 0;
+  for (TItemHeader* at = prev ? prev->Next : FFirstItem; at; at = at->Next)
+    at->Order = OmitRecord(at) ? 0 : ++order;
+}
+
+void TMemData::RenumberItems(TItemHeader* item, bool noCount, bool backward) {
+  FRecordNoCache.clear();
+  if (backward) {
+    int order = item->Order;
+    for (; item; item = item->Prev)
+      if (!OmitRecord(item)) item->Order = order--;
+    return;
+  }
+  TItemHeader* prev = item->Prev;
+  while (prev && OmitRecord(prev)) prev = prev->Prev;
+  int order = prev ? prev->Order : 0;
+  for (; item; item = item->Next) {
+    if (OmitRecord(item)) continue;
+    item->Order = ++order;
+    if (!noCount) ++FRecordCount;
+  }
+}
+
+const std::vector<TItemHeader*>& TMemData::FillRecordNoCache() {
+  if (FRecordNoCache.empty()) {
+    FRecordNoCache.reserve(static_cast<size_t>(FRecordCount));
+    for (TItemHeader* item = FFirstItem; item; item = item->Next)
+      if (!OmitRecord(item)) FRecordNoCache.push_back(item);
+  }
+  return FRecordNoCache;
+}
+
+void TMemData::SetRecordNo(int recNo) {
+  if (recNo < 1 || !FFirstItem) return;
+  if (static_cast<size_t>(recNo) <= FRecordNoCache.size()) {
+    FCurrentItem = FRecordNoCache[static_cast<size_t>(recNo) - 1];
+    return;
+  }
+  const auto number = [&](const TItemHeader* item) { return item->Order + FRecordNoOffset; };
+  TItemHeader* last = FLastItem;
+  while (last && OmitRecord(last)) last = last->Prev;
+  if (!last) return;
+  TItemHeader* from = FFirstItem;
+  int distance = recNo;
+  if (FCurrentItem && !OmitRecord(FCurrentItem) && std::abs(number(FCurrentItem) - recNo) <= distance) {
+    from = FCurrentItem;
+    distance = std::abs(number(FCurrentItem) - recNo);
+  }
+  if (std::abs(number(last) - recNo) < distance) from = last;
+
+  const bool forward = from == FFirstItem || number(from) < recNo;
+  while (from && (OmitRecord(from) || number(from) != recNo)) {
+    if (forward && !from->Next && !Fetch(false)) return;
+    from = forward ? from->Next : from->Prev;
+  }
+  if (from) FCurrentItem = from;
+}
+
+// --- Bookmarks. Their item may be gone, and its memory too: the block manager knows.
+
+void TMemData::GetBookmark(TRecBookmark& bookmark) {
+  bookmark.RefreshIteration = FRefreshIteration;
+  bookmark.Item = FCurrentItem;
+  bookmark.Order = FCurrentItem ? GetRecordNo() : -1;
+}
+
+bool TMemData::HasItem(const TRecBookmark* bookmark) const {
+  return bookmark && bookmark->RefreshIteration == FRefreshIteration && bookmark->Item &&
+         (bookmark->Item == FCurrentItem || FBlockManager.IsUsedItem(bookmark->Item));
+}
+
+void TMemData::SetToBookmark(const TRecBookmark* bookmark) {
+  if (HasItem(bookmark)) {
+    FCurrentItem = bookmark->Item;
+    FBof = FEof = false;
+  } else {
+    TData::SetToBookmark(bookmark);
+  }
+}
+
+bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
+  if (HasItem(bookmark)) return !HasFilter() || !OmitRecord(bookmark->Item);
+  return bookmark && bookmark->Order != -1 && bookmark->Order <= FRecordCount;
+}
+
+int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
+  if (HasItem(a) && HasItem(b)) {
+    if (a->Item == b->Item) return 0;
+    return (a->Item->Order > b->Item->Order) - (a->Item->Order < b->Item->Order);
+  }
+  return TData::CompareBookmarks(a, b);
+}
+
+}  // namespace tervak
