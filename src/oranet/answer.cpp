@@ -1,0 +1,249 @@
+#include "oranet/answer.h"
+
+#include "runtime/text.h"
+
+namespace tervak {
+namespace {
+
+enum : uint8_t {
+  mtEndOfCall = 4,
+  mtRowHeader = 6,
+  mtRow = 7,
+  mtParameters = 8,
+  mtStatus = 9,
+  mtOutputDirections = 0x0B,
+  mtLobData = 0x0E,
+  mtWarning = 0x0F,
+  mtDescription = 0x10,
+  mtFlush = 0x13,
+  mtSentColumns = 0x15,
+  mtServerPiggyback = 0x17,
+  mtImplicitResults = 0x1B,
+};
+
+constexpr uint8_t kCompilationWarning = 0x20;
+
+}  // namespace
+
+void ReadDescription(TMessageReader& reader, std::vector<TColumn>& columns, bool withIdentity) {
+  if (withIdentity) reader.Value();
+  reader.Int(4);  // the longest row
+  const uint32_t count = reader.Unsigned(4);
+  if (count) reader.Byte();
+  columns.clear();
+  for (uint32_t i = 0; i < count; ++i) {
+    TColumn& column = columns.emplace_back();
+    reader.ReadColumnType(column);
+    column.Nullable = reader.Byte() != 0;
+    reader.Byte();  // length of the name
+    column.Name = FromUtf8(reader.Ansi(reader.Text()));
+    column.TypeSchema = FromUtf8(reader.Ansi(reader.Text()));
+    column.TypeName = FromUtf8(reader.Ansi(reader.Text()));
+    reader.Int(2);  // position
+    if (reader.Level >= 6) reader.Int(4);
+  }
+  reader.Text();  // the server's date
+  for (int i = 0; i < 4; ++i) reader.Int(4);
+  if (reader.Level >= 5) reader.Text();
+}
+
+void TAnswer::Read() {
+  for (;;) {
+    try {
+      while (ReadMessage()) {
+      }
+      break;
+    } catch (const TAnswerRestarted&) {
+      FReader.Restart();
+      Restart();
+    }
+  }
+  // A unit that was created with errors: the call succeeded, and the caller must hear of them.
+  if (End.Error == 0 && (End.Warning & kCompilationWarning)) {
+    End.Error = 24344;
+    End.Text = "ORA-24344: success with compilation error";
+  } else if (End.Error == 0 && FWarning) {
+    End.Error = FWarning;
+    End.Text = FWarningText;
+  }
+}
+
+void TAnswer::Restart() {
+  if (FCursor && FCursor->Rows) FCursor->Rows->Restart();
+  if (FCursor) FCursor->ImplicitResults.clear();
+  if (FBinds) FBinds->Restart();
+  if (Lob.Data) Lob.Data->clear();
+  Pairs.clear();
+  End = {};
+  FWarning = 0;
+}
+
+bool TAnswer::ReadMessage() {
+  const uint8_t type = FReader.Byte();
+  const bool rows = FCursor && FCursor->Rows;
+  switch (type) {
+    case mtEndOfCall:
+      CallStatus = FReader.Unsigned(4);
+      FReader.Int(2);
+      FReader.ReadEndOfCall(End);
+      if (End.Error) End.Text = ToUtf8(TrimRight(FromUtf8(FReader.Ansi(FReader.Value()))));
+      return false;
+    case mtStatus:
+      CallStatus = FReader.Unsigned(4);
+      FReader.Int(2);
+      return false;
+    case mtParameters:
+      ReadParameters();
+      return true;
+    case mtDescription:
+      if (!FCursor) break;
+      ReadDescription(FReader, FCursor->Columns, true);
+      FCursor->Rows->SetColumns(FCursor->Columns);
+      FCursor->Rows->Restart();
+      return true;
+    case mtRowHeader: {
+      TRowHeader header;
+      FReader.ReadRowHeader(header);
+      if (rows) FCursor->Rows->SentColumns(FReader.View(header.SentColumns));
+      return true;
+    }
+    case mtSentColumns:
+      if (!rows) break;
+      FReader.Int(2);
+      FCursor->Rows->SentColumns(FReader.View(FReader.Raw((FCursor->Columns.size() + 7) / 8)));
+      return true;
+    case mtRow:
+      if (FBinds)
+        FBinds->ReadRow(FReader);
+      else if (rows)
+        FCursor->Rows->ReadRow(FReader);
+      else
+        break;
+      return true;
+    case mtOutputDirections:
+      ReadOutputDirections();
+      return true;
+    case mtLobData: {
+      if (!Lob.Data) break;
+      const TWireSlice data = FReader.Value();
+      Lob.Data->insert(Lob.Data->end(), FReader.At(data), FReader.At(data) + data.Length);
+      return true;
+    }
+    case mtWarning: {
+      const auto number = static_cast<int>(FReader.Unsigned(2));
+      const uint32_t length = FReader.Unsigned(2);
+      FReader.Int(2);
+      if (number && length) {
+        FWarning = number;
+        FWarningText = ToUtf8(TrimRight(FromUtf8(FReader.Ansi(FReader.Value()))));
+      }
+      return true;
+    }
+    case mtFlush: {
+      static constexpr uint8_t kGoOn[] = {mtFlush};
+      FReader.WriteBack(kGoOn);
+      return true;
+    }
+    case mtImplicitResults:
+      ReadImplicitResults();
+      return true;
+    case mtServerPiggyback:
+      ReadServerPiggyback();
+      return true;
+  }
+  ThrowProtocolError(Format(u"message %d is not expected here", int{type}).c_str());
+}
+
+void TAnswer::ReadParameters() {
+  switch (FKind) {
+    case TCallKind::Plain:
+      ThrowProtocolError(u"parameters that were not asked for");
+    case TCallKind::Logon:
+      for (uint32_t count = FReader.Unsigned(2); count > 0; --count) {
+        TLogonPair& pair = Pairs.emplace_back();
+        pair.Key = FReader.Ansi(FReader.Text());
+        while (!pair.Key.empty() && pair.Key.back() == '\0') pair.Key.pop_back();
+        pair.Value = FReader.Ansi(FReader.Text());
+        pair.Flag = FReader.Unsigned(4);
+      }
+      return;
+    case TCallKind::Version:
+      FReader.Int(2);
+      Banner = FReader.Ansi(FReader.Value());
+      Version = FReader.Unsigned(4);
+      return;
+    case TCallKind::Execute:
+      return ReadQueryParameters();
+    case TCallKind::Lob:
+      if (Lob.Locator) {
+        const TWireSlice locator = FReader.Raw(Lob.Locator->size());
+        Lob.Locator->assign(FReader.At(locator), FReader.At(locator) + locator.Length);
+      }
+      if (Lob.IsNew) {
+        FReader.Int(2);
+        FReader.Byte();
+      }
+      if (Lob.WithAmount) Lob.Amount = FReader.Int(8);
+      if (Lob.WithFlag) Lob.Flag = FReader.Byte() != 0;
+      return;
+  }
+}
+
+// Numbers (the change number, the cursor), and the session settings that the statement has changed.
+void TAnswer::ReadQueryParameters() {
+  for (uint32_t count = FReader.Unsigned(2); count > 0; --count) FReader.Int(4);
+  if (const uint32_t length = FReader.Unsigned(2)) FReader.Raw(length);
+  for (uint32_t count = FReader.Unsigned(2); count > 0; --count) {
+    FReader.Text();
+    FReader.Text();
+    FReader.Int(2);
+  }
+  if (const uint32_t length = FReader.Unsigned(4)) FReader.Raw(length);
+}
+
+void TAnswer::ReadOutputDirections() {
+  if (!FBinds) ThrowProtocolError(u"bind directions without binds");
+  FReader.Byte();
+  const uint64_t low = FReader.Unsigned(2);
+  const uint64_t count = low + uint64_t{FReader.Unsigned(4)} * 256;
+  FReader.Int(4);
+  FReader.Int(2);
+  for (int i = 0; i < 2; ++i)
+    if (const uint32_t length = FReader.Unsigned(2)) FReader.Raw(length);
+  if (count > 65535) ThrowProtocolError(u"too many binds");
+  const std::span<const uint8_t> directions = FReader.View(FReader.Raw(count));
+  FBinds->SetDirections({directions.begin(), directions.end()});
+}
+
+void TAnswer::ReadImplicitResults() {
+  if (!FCursor) ThrowProtocolError(u"results without a statement");
+  for (uint32_t count = FReader.Unsigned(4); count > 0; --count) {
+    FReader.Raw(FReader.Byte());
+    TCursor& result = FCursor->ImplicitResults.emplace_back();
+    ReadDescription(FReader, result.Columns, false);
+    result.Id = FReader.Unsigned(2);
+    result.Executed = true;
+    result.Rows = std::make_unique<TRowSet>();
+    result.Rows->SetColumns(result.Columns);
+  }
+}
+
+void TAnswer::ReadServerPiggyback() {
+  constexpr uint8_t kSessionReturn = 4;
+  if (FReader.Byte() != kSessionReturn) ThrowProtocolError(u"an unknown message of the session");
+  FReader.Int(2);
+  FReader.Byte();
+  if (const uint32_t pairs = FReader.Unsigned(2)) {
+    FReader.Byte();
+    for (uint32_t i = 0; i < pairs; ++i) {
+      FReader.Text();
+      FReader.Text();
+      FReader.Int(2);
+    }
+  }
+  FReader.Int(4);
+  FReader.Int(4);
+  FReader.Int(2);
+}
+
+}  // namespace tervak

@@ -1,0 +1,54 @@
+// The binds of one execute: their values on the way to the server, and back.
+#pragma once
+
+#include "oranet/answer.h"
+#include "oranet/message_writer.h"
+#include "oranet/ttc_session.h"
+
+namespace tervak {
+
+class TBindList final : public TOutputBinds {
+ public:
+  // Reads the values of all rows at once: how long they are decides how they are described.
+  // `longestString`: bytes that a text or raw value may have in SQL.
+  TBindList(const TExecuteRequest& request, uint32_t longestString);
+
+  bool Empty() const { return FBinds.empty(); }
+  size_t Count() const { return FBinds.size(); }
+  void WriteDescriptions(TMessageWriter& writer) const;
+  void WriteRows(TMessageWriter& writer) const;
+
+  void SetDirections(std::vector<uint8_t> directions) override { FDirections = std::move(directions); }
+  void ReadRow(TMessageReader& reader) override;
+  void Restart() override { FRow = 0; }
+  // A value that did not fit its buffer. It is raised only after the whole answer has been read.
+  void RaiseFailure() const {
+    if (FFailure) std::rethrow_exception(FFailure);
+  }
+
+ private:
+  struct TItem {  // a bind, with what it is on the wire
+    TBind* Bind;
+    TColumn Column;
+    uint32_t ArraySize = 0;
+    bool Last = false;  // longer than a string may be: such values follow the others
+  };
+
+  uint32_t CountOf(const TBind& bind) const;
+  void Describe(TItem& item, uint32_t longestValue, uint32_t longestString) const;
+  void WriteValue(TMessageWriter& writer, const TItem& item, TWireSlice value) const;
+  void ReadValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,
+                  uint32_t room);
+
+  const TExecuteRequest& FRequest;
+  std::vector<TItem> FBinds;
+  Bytes FData;
+  std::vector<TWireSlice> FValues;    // row by row; the elements of a table one after another
+  std::vector<uint32_t> FFirstValue;  // of row * binds + bind
+  std::vector<uint8_t> FDirections;
+  uint32_t FRow = 0;  // of the answer
+  TWireObjects FObjects;
+  std::exception_ptr FFailure;
+};
+
+}  // namespace tervak

@@ -1,0 +1,105 @@
+// Reads the server's messages, field by field, from the packets of one answer.
+//
+// Forms of the fields: byte, one byte; int, a length byte and as many bytes, big endian, without leading
+// zeros, 80 in the length byte for a negative number; bytes, a length byte (0 and FF: null) and the bytes, or
+// FE and pieces up to an empty one, whose lengths are bytes or ints; text, an int and then bytes, but only
+// the int when it is 0. The recorded sessions, which use another form of int and lay the structures out as in
+// memory, confirm the order of the fields; the forms themselves have not met a real server yet.
+#pragma once
+
+#include <span>
+
+#include "oranet/cursor.h"
+#include "oranet/packet_stream.h"
+
+namespace tervak {
+
+// Thrown by a read when the server has broken its answer off: what was read is void and a new answer begins.
+struct TAnswerRestarted {};
+
+// A place in the reader's buffer. Stays right while the buffer grows, unlike a pointer.
+struct TWireSlice {
+  uint32_t Offset = 0, Length = 0;  // length 0: null
+};
+
+struct TRowHeader {
+  uint8_t Flags = 0;
+  uint32_t Columns = 0, Iteration = 0;
+  TWireSlice SentColumns;  // a bit a column, or null
+};
+
+struct TEndOfCall {
+  uint64_t Rows = 0;
+  int Error = 0;
+  uint32_t Cursor = 0;
+  int ErrorPosition = 0;
+  uint8_t StatementKind = 0, Warning = 0, Sequence = 0;
+  AnsiString Rowid;  // 18 characters, or empty
+  AnsiString Text;   // of the error
+  std::vector<TBatchError> BatchErrors;
+};
+
+class TMessageReader {
+ public:
+  explicit TMessageReader(TNetPacketStream& stream) : FStream(stream) {}
+  virtual ~TMessageReader() = default;
+
+  // What both sides have agreed on.
+  int Level = 7;            // decides which fields exist
+  bool LongPieces = false;  // the lengths of pieces are ints
+
+  // Forgets the last answer. `buffer` may begin with bytes that are kept before the new one.
+  void Begin(TWireBuffer buffer);
+  void Restart();  // after TAnswerRestarted
+  TWireBuffer TakeBuffer() { return std::move(FBuffer); }
+
+  uint8_t Byte() {
+    if (FPos == FBuffer.Size()) [[unlikely]]
+      More(1);
+    return FBuffer.Data()[FPos++];
+  }
+  virtual int64_t Int(int width);  // width in bytes, 2, 4 or 8: matters to other forms only
+  uint32_t Unsigned(int width);    // raises a protocol error when it is negative or too large
+  TWireSlice Value() {             // bytes, joined when they come in pieces
+    const uint8_t length = Byte();
+    if (length >= 0xFE || length == 0) [[unlikely]]
+      return length == 0xFE ? JoinPieces() : TWireSlice{};
+    return Raw(length);
+  }
+  TWireSlice Raw(size_t length) {
+    if (FBuffer.Size() - FPos < length) [[unlikely]]
+      More(length);
+    const TWireSlice slice{static_cast<uint32_t>(FPos), static_cast<uint32_t>(length)};
+    FPos += length;
+    return slice;
+  }
+  TWireSlice Text() { return Int(4) == 0 ? TWireSlice{} : Value(); }
+
+  const uint8_t* At(TWireSlice slice) const { return FBuffer.Data() + slice.Offset; }
+  const uint8_t* Data() const { return FBuffer.Data(); }
+  std::span<const uint8_t> View(TWireSlice slice) const { return {At(slice), slice.Length}; }
+  AnsiString Ansi(TWireSlice slice) const { return {reinterpret_cast<const char*>(At(slice)), slice.Length}; }
+  uint8_t Peek(size_t ahead);
+  bool Empty() const { return FPos == FBuffer.Size(); }
+
+  // The three structures whose layout depends on the form of numbers.
+  virtual void ReadColumnType(TColumn& column);
+  virtual void ReadRowHeader(TRowHeader& header);
+  virtual void ReadEndOfCall(TEndOfCall& end);  // without the text
+
+  void WriteBack(std::span<const uint8_t> message) { FStream.WriteMessage(message); }
+
+ private:
+  void More(size_t needed);
+  TWireSlice JoinPieces();
+  void ReadBatchErrors(TEndOfCall& end);
+
+  TNetPacketStream& FStream;
+  TWireBuffer FBuffer;
+  size_t FPos = 0, FStart = 0;
+};
+
+// The text form of a ROWID; empty when all parts are zero.
+AnsiString RowidToText(uint32_t object, uint32_t file, uint32_t block, uint32_t slot);
+
+}  // namespace tervak

@@ -1,0 +1,143 @@
+#include "oranet/row_set.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tervak {
+
+TCursor::TCursor() = default;
+TCursor::TCursor(TCursor&&) noexcept = default;
+TCursor& TCursor::operator=(TCursor&&) noexcept = default;
+TCursor::~TCursor() = default;
+
+void TRowSet::SetColumns(const std::vector<TColumn>& columns) {
+  FColumns = columns;
+  FPlain.clear();
+  for (const TColumn& column : columns) {
+    switch (column.Type) {
+      case otLong:
+      case otLongRaw:
+      case otRowid:
+      case otURowid:
+      case otClob:
+      case otBlob:
+      case otBFile:
+      case otCFile:
+      case otCursor:
+      case otObject:
+      case otRef:
+        FPlain.push_back(false);
+        break;
+      default:
+        FPlain.push_back(column.Size != 0);
+    }
+  }
+  FDefines.clear();
+  FDecoders.clear();
+  FObjects.Clear();
+  FCarriedLobs = FCarriedRowids = 0;
+  FCells.assign(columns.size(), {});
+  FRows = FNext = 0;
+}
+
+void TRowSet::Define(std::span<const TValueBuffer> defines) {
+  if (defines.size() > FColumns.size()) ThrowOracleError(1007);
+  FDefines.assign(defines.begin(), defines.end());
+  FDecoders.clear();
+  for (size_t i = 0; i < defines.size(); ++i)  // a define without a type skips its column
+    FDecoders.push_back(defines[i].Type ? ChooseDecoder(FColumns[i], defines[i]) : nullptr);
+}
+
+TWireBuffer TRowSet::Begin() {
+  TWireBuffer next = std::move(FSpare);
+  next.Truncate(0);
+  CarryLastRow(next);
+  FSpare = std::move(FAnswer);
+  FRows = FNext = 0;
+  FBits.clear();
+  return next;
+}
+
+void TRowSet::CarryLastRow(TWireBuffer& into) {
+  const size_t width = FColumns.size();
+  std::vector<TWireSlice> carried(width);
+  TWireObjects objects;
+  const auto copy = [&](TWireSlice slice) {
+    const auto offset = static_cast<uint32_t>(into.Size());
+    if (slice.Length) std::memcpy(into.Grow(slice.Length), FAnswer.Data() + slice.Offset, slice.Length);
+    return TWireSlice{offset, slice.Length};
+  };
+  for (size_t i = 0; FRows > 0 && i < width; ++i) {
+    const TWireSlice cell = FCells[FRows * width + i];
+    if (!cell.Length) continue;
+    switch (FColumns[i].Type) {
+      case otCursor:
+        break;
+      case otRowid:
+      case otURowid:
+        objects.Rowids.push_back(FObjects.Rowids[cell.Offset]);
+        carried[i] = {static_cast<uint32_t>(objects.Rowids.size() - 1), 1};
+        break;
+      case otClob:
+      case otBlob:
+      case otBFile:
+      case otCFile: {
+        TWireLob lob = FObjects.Lobs[cell.Offset];
+        lob.Locator = copy(lob.Locator);
+        lob.Data = copy(lob.Data);
+        objects.Lobs.push_back(lob);
+        carried[i] = {static_cast<uint32_t>(objects.Lobs.size() - 1), 1};
+        break;
+      }
+      default:
+        carried[i] = copy(cell);
+    }
+  }
+  FObjects = std::move(objects);
+  FCarriedLobs = FObjects.Lobs.size();
+  FCarriedRowids = FObjects.Rowids.size();
+  FCells.assign(carried.begin(), carried.end());
+}
+
+void TRowSet::Restart() {
+  FCells.resize(FColumns.size());
+  FObjects.Lobs.resize(FCarriedLobs);
+  FObjects.Rowids.resize(FCarriedRowids);
+  FObjects.Cursors.clear();
+  FRows = 0;
+  FBits.clear();
+}
+
+void TRowSet::SentColumns(std::span<const uint8_t> bits) {
+  if (!bits.empty() && bits.size() < (FColumns.size() + 7) / 8)
+    ThrowProtocolError(u"a bit vector that is too short");
+  FBits.assign(bits.begin(), bits.end());
+}
+
+void TRowSet::ReadRow(TMessageReader& reader) {
+  const size_t width = FColumns.size();
+  if (width == 0) ThrowProtocolError(u"a row without columns");
+  const size_t at = FCells.size();
+  FCells.resize(at + width);
+  for (size_t i = 0; i < width; ++i) {
+    if (!FBits.empty() && !(FBits[i / 8] >> (i % 8) & 1))
+      FCells[at + i] = FCells[at + i - width];
+    else if (FPlain[i]) [[likely]]
+      FCells[at + i] = reader.Value();
+    else
+      FCells[at + i] = ReadCell(reader, FColumns[i], false, FObjects);
+  }
+  FBits.clear();
+  ++FRows;
+}
+
+void TRowSet::Deliver(uint32_t firstRow, uint32_t rows) {
+  const size_t width = FColumns.size();
+  const TWireSlice* cells = FCells.data() + (FNext + 1) * width;
+  for (size_t i = 0; i < FDecoders.size(); ++i)
+    if (FDecoders[i])
+      FDecoders[i]({FAnswer.Data(), &FObjects, cells + i, width, firstRow, rows, &FDefines[i]});
+  FNext += rows;
+}
+
+}  // namespace tervak

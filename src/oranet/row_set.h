@@ -1,0 +1,40 @@
+// The rows of one answer, as they came. Reading an answer only notes where each value lies; the values are
+// converted when the caller fetches them, column by column.
+#pragma once
+
+#include "oranet/value_decoder.h"
+
+namespace tervak {
+
+class TRowSet {
+ public:
+  void SetColumns(const std::vector<TColumn>& columns);
+  void Define(std::span<const TValueBuffer> defines);  // the buffers stay the caller's
+
+  // An answer with rows goes Begin, ReadRow..., End; all earlier rows are gone with Begin. The buffer that
+  // Begin gives starts with the last of them, because the server leaves out values that repeat.
+  TWireBuffer Begin();
+  void Restart();                                   // what came since Begin is void
+  void SentColumns(std::span<const uint8_t> bits);  // for the next row only; none: all columns
+  void ReadRow(TMessageReader& reader);
+  void End(TWireBuffer answer) { FAnswer = std::move(answer); }
+
+  uint32_t Available() const { return FRows - FNext; }
+  void Deliver(uint32_t firstRow, uint32_t rows);  // rows <= Available()
+
+ private:
+  void CarryLastRow(TWireBuffer& into);
+
+  std::vector<TColumn> FColumns;
+  std::vector<uint8_t> FPlain;  // the value is nothing but bytes
+  std::vector<TValueBuffer> FDefines;
+  std::vector<TDecoder> FDecoders;
+  TWireBuffer FAnswer, FSpare;
+  TWireObjects FObjects;
+  std::vector<TWireSlice> FCells;  // row by row; the first row is the carried one
+  std::vector<uint8_t> FBits;
+  size_t FCarriedLobs = 0, FCarriedRowids = 0;
+  uint32_t FRows = 0, FNext = 0;
+};
+
+}  // namespace tervak

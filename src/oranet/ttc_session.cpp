@@ -1,0 +1,616 @@
+#include "oranet/ttc_session.h"
+
+#include <errno.h>
+#include <pwd.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "crypto/logon_keys.h"
+#include "oranet/charset_names.h"
+#include "oranet/negotiation.h"
+#include "oranet/network_services.h"
+#include "oranet/protocol_settings.h"
+#include "oranet/requests.h"
+#include "oranet/server_address.h"
+#include "runtime/text.h"
+#include "transport/io_handler.h"
+
+namespace tervak {
+namespace {
+
+constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
+constexpr int kMaxRedirects = 5;
+enum : uint32_t { lbLogon = 0x1, lbChangePassword = 0x2, lbWithPassword = 0x100 };
+
+// Only TNetError leaves a session.
+template <class F>
+auto AsNetError(F&& step) {
+  try {
+    return step();
+  } catch (const TNetError&) {
+    throw;
+  } catch (const SocketException& e) {
+    throw TNetError(-1, u"NET: " + e.Message());
+  } catch (const Exception& e) {
+    throw TNetError(-1, e.Message());
+  }
+}
+
+uint32_t ModeBits(uint32_t mode) {
+  static constexpr uint32_t kBits[][2] = {{lmSysDba, 0x20},     {lmSysOper, 0x40},
+                                          {lmSysAsm, 0x400000}, {lmSysBackup, 0x1000000},
+                                          {lmSysDg, 0x2000000}, {lmSysKm, 0x4000000}};
+  uint32_t bits = 0;
+  for (const auto& [own, wire] : kBits)
+    if (mode & own) bits |= wire;
+  return bits;
+}
+
+AnsiString SessionTimeZone() {
+  const time_t now = time(nullptr);
+  tm local{};
+  localtime_r(&now, &local);
+  const long minutes = std::labs(local.tm_gmtoff) / 60;
+  char text[64];
+  snprintf(text, sizeof text, "ALTER SESSION SET TIME_ZONE='%c%02ld:%02ld'", local.tm_gmtoff < 0 ? '-' : '+',
+           minutes / 60, minutes % 60);
+  return text;
+}
+
+std::vector<TLogonPair> ClientPairs() {
+  char host[256] = "";
+  gethostname(host, sizeof host - 1);
+  const passwd* user = getpwuid(getuid());
+  return {{"AUTH_TERMINAL", "unknown", 0},
+          {"AUTH_PROGRAM_NM", program_invocation_short_name, 0},
+          {"AUTH_MACHINE", host, 0},
+          {"AUTH_PID", std::to_string(getpid()), 0},
+          {"AUTH_SID", user ? user->pw_name : "unknown", 0}};
+}
+
+const TLogonPair* FindPair(const std::vector<TLogonPair>& pairs, AnsiView key) {
+  const auto found =
+      std::find_if(pairs.begin(), pairs.end(), [&](const TLogonPair& p) { return p.Key == key; });
+  return found == pairs.end() ? nullptr : &*found;
+}
+
+AnsiString ValueOf(const std::vector<TLogonPair>& pairs, AnsiView key) {
+  const TLogonPair* pair = FindPair(pairs, key);
+  return pair ? pair->Value : AnsiString();
+}
+
+uint32_t NumberOf(const std::vector<TLogonPair>& pairs, AnsiView key, uint32_t fallback) {
+  const auto number = TryStrToInt64(FromUtf8(ValueOf(pairs, key)));
+  return number && *number >= 0 && *number <= 0xFFFFFFFF ? static_cast<uint32_t>(*number) : fallback;
+}
+
+// How character data of a LOB travels: bytes 6 and 7 of its locator tell.
+const Encoding& LobEncoding(const Bytes& locator, uint16_t databaseCharset) {
+  if (locator.size() > 7 && (locator[6] & 0x80))
+    return locator[7] & 0x40 ? Encoding::Unicode() : Encoding::BigEndianUnicode();
+  return databaseCharset ? CharsetEncoding(databaseCharset) : Encoding::UTF8();
+}
+
+}  // namespace
+
+class TTCSession::Impl {
+ public:
+  Impl() : Reader(Stream) {}
+
+  void Connect(const TConnectSettings& settings);
+  void Logon(const TLogonRequest& request);
+  void ChangePassword(const TLogonRequest& request);
+  void Execute(TCursor& cursor, const TExecuteRequest& request);
+  void FetchCall(TCursor& cursor, uint32_t rows);
+
+  // Starts a call: what waits to travel along goes first.
+  TRequestWriter& Begin();
+  // Sends what was written since Begin and reads the answer. Raises the server's error, unless it is
+  // `accepted`.
+  void Call(TAnswer& answer, int accepted = 0, int alsoAccepted = 0);
+  void Simple(TFunction function) {
+    TAnswer answer(Reader, TCallKind::Plain);
+    Reader.Begin({});
+    Begin().Call(function);
+    Call(answer);
+  }
+
+  TAnswer LobCall(Bytes& locator, TLobRequest request, Bytes* data = nullptr, int accepted = 0);
+
+  TNetPacketStream Stream;
+  TMessageReader Reader;
+  TRequestWriter Writer;
+  TServerTraits Traits;
+  String Banner;
+  uint32_t Version = 0;
+  bool LoggedOn = false;
+  std::vector<uint32_t> ClosedCursors;
+  std::vector<Bytes> FreedLobs;
+
+ private:
+  void Open(const TConnectSettings& settings, const TServerTarget& target);
+  void ExchangeServices();
+  void Negotiate();
+
+  std::unique_ptr<TLogonKeys> FKeys;
+  AnsiString FUser;
+  bool FLateBreak = false;  // a break went out when its call had already been answered
+};
+
+// --- Connecting
+
+void TTCSession::Impl::Connect(const TConnectSettings& settings) {
+  if (Stream.Connected()) throw TNetError(-1, u"The session is connected already");
+  if (settings.Http.Enabled)
+    throw TNetError(-1, u"NET: Connections through an HTTP tunnel are not supported");
+  if (settings.SSL.Enabled && !settings.IOHandler)
+    throw TNetError(-1, u"NET: SSL needs an I/O handler that carries the connection");
+  LoggedOn = false;
+  FLateBreak = false;
+  ClosedCursors.clear();
+  FreedLobs.clear();
+
+  const std::vector<TServerTarget> targets = TNetServerAddress::Targets(settings.Server);
+  for (size_t i = 0;; ++i) {
+    try {
+      Open(settings, targets[i]);
+      break;
+    } catch (const TNetError&) {
+      if (i + 1 == targets.size()) throw;
+    } catch (const SocketException& e) {
+      if (i + 1 == targets.size()) throw TNetError(-1, u"NET: " + e.Message());
+    }
+  }
+  try {
+    if (Stream.ServicesWanted()) ExchangeServices();
+    Negotiate();
+  } catch (...) {
+    Stream.Close();
+    throw;
+  }
+}
+
+void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarget& first) {
+  TServerTarget target = first;
+  for (int redirects = 0; redirects <= kMaxRedirects; ++redirects) {
+    if (!SameText(target.Protocol, u"TCP") && !(SameText(target.Protocol, u"TCPS") && settings.IOHandler))
+      throw TNetError(-1, SameText(target.Protocol, u"TCPS")
+                              ? String(u"NET: Protocol tcps needs an I/O handler that carries the connection")
+                              : Format(u"NET: Protocol %s is not supported", target.Protocol));
+    std::unique_ptr<TCRVio> stream;
+    if (settings.IOHandler) {
+      stream = settings.IOHandler->Open(target.Host, target.Port, settings.ConnectTimeout);
+    } else {
+      auto tcp = std::make_unique<TCRVioTcp>(target.Host, target.Port, settings.IPVersion);
+      tcp->SetConnectTimeout(settings.ConnectTimeout);
+      tcp->SetProxy(settings.Proxy);
+      tcp->Connect();
+      stream = std::move(tcp);
+    }
+    const auto redirect = Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0);
+    if (!redirect) return;
+    TServerTarget next = TNetServerAddress::Targets(FromUtf8(redirect->Address)).front();
+    next.ConnectData = redirect->ConnectData.empty() ? target.ConnectData : redirect->ConnectData;
+    target = std::move(next);
+  }
+  throw TNetError(-1, u"NET: The listener redirects the connection again and again");
+}
+
+void TTCSession::Impl::ExchangeServices() {
+  Stream.WriteMessage(ServicesRequest());
+  TWireBuffer answer;
+  const auto view = [&] { return std::span<const uint8_t>(answer.Data(), answer.Size()); };
+  try {
+    while (answer.Size() < 6 || answer.Size() < ServicesLength(view()))
+      if (!Stream.ReadData(answer)) answer.Truncate(0);
+  } catch (const TNetError& e) {
+    if (e.Code() != 3113) throw;
+    throw TNetError(3113,
+                    e.Message() +
+                        u" (while encryption and checksums were agreed on: the server may require them, and "
+                        u"this client does not offer them)");
+  }
+  CheckServicesAnswer(view());
+}
+
+void TTCSession::Impl::Negotiate() {
+  Writer.Clear();
+  WriteProtocolRequest(Writer);
+  Stream.WriteMessage(Writer.Data());
+  Reader.Begin({});
+  Traits = ReadProtocolAnswer(Reader);
+
+  Writer.Clear();
+  WriteDataTypes(Writer);
+  Stream.WriteMessage(Writer.Data());
+  Reader.Begin({});
+  ReadDataTypesAnswer(Reader);
+  Reader.Level = Writer.Level = Traits.Level;
+  Reader.LongPieces = Writer.LongPieces = Traits.LongPieces;
+}
+
+// --- Calls
+
+TRequestWriter& TTCSession::Impl::Begin() {
+  if (!Stream.Connected()) ThrowOracleError(3114);
+  Writer.Clear();
+  if (!ClosedCursors.empty()) {
+    Writer.CloseCursors(ClosedCursors);
+    ClosedCursors.clear();
+  }
+  if (!FreedLobs.empty()) {
+    Bytes all;
+    for (const Bytes& locator : FreedLobs) all.insert(all.end(), locator.begin(), locator.end());
+    Writer.Lob({.Operation = loFreeList, .Locator = all}, true);
+    FreedLobs.clear();
+  }
+  return Writer;
+}
+
+void TTCSession::Impl::Call(TAnswer& answer, int accepted, int alsoAccepted) {
+  for (;;) {
+    bool late;
+    try {
+      Stream.BeginCall();
+      Stream.WriteMessage(Writer.Data());
+      answer.Read();
+      late = Stream.EndCall();
+    } catch (...) {
+      Stream.EndCall();
+      Stream.Close();
+      throw;
+    }
+    // The break was meant for the call before, which had ended: this one has not run yet.
+    if (std::exchange(FLateBreak, late) && answer.End.Error == kCancelled) {
+      Reader.Restart();
+      answer.Restart();
+      continue;
+    }
+    break;
+  }
+  const int error = answer.End.Error;
+  if (error && error != accepted && error != alsoAccepted)
+    throw TNetError(error, answer.End.Text.empty() ? Format(u"ORA-%.5d", error) : FromUtf8(answer.End.Text));
+}
+
+// --- Logging on
+
+void TTCSession::Impl::Logon(const TLogonRequest& request) {
+  const AnsiString user = ToUtf8(request.Username);
+  const std::vector<TLogonPair> client = ClientPairs();
+  const uint32_t mode = lbLogon | ModeBits(request.Mode);
+
+  TAnswer name(Reader, TCallKind::Logon);
+  Reader.Begin({});
+  Begin().Logon(fnLogonName, user, mode, client);
+  Call(name);
+
+  TLogonChallenge challenge;
+  const TLogonPair* salt = FindPair(name.Pairs, "AUTH_VFR_DATA");
+  if (!salt) ThrowProtocolError(u"a logon without a verifier");
+  challenge.Verifier = salt->Flag;
+  challenge.Salt = FromHex(salt->Value);
+  challenge.SessionKey = FromHex(ValueOf(name.Pairs, "AUTH_SESSKEY"));
+  challenge.MixingSalt = FromHex(ValueOf(name.Pairs, "AUTH_PBKDF2_CSK_SALT"));
+  challenge.PasswordRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_VGEN_COUNT", challenge.PasswordRounds);
+  challenge.MixingRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_SDER_COUNT", challenge.MixingRounds);
+  FKeys = std::make_unique<TLogonKeys>(challenge, request.Username, request.Password);
+
+  std::vector<TLogonPair> pairs = {{"AUTH_SESSKEY", FKeys->EncryptedClientKey(), 1}};
+  if (const AnsiString speedy = FKeys->SpeedyKey(); !speedy.empty())
+    pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", speedy, 0});
+  pairs.push_back({"AUTH_PASSWORD", FKeys->EncryptPassword(request.Password), 0});
+  uint32_t passwordMode = mode | lbWithPassword;
+  if (!request.NewPassword.empty()) {
+    pairs.push_back({"AUTH_NEWPASSWORD", FKeys->EncryptPassword(request.NewPassword), 0});
+    passwordMode |= lbChangePassword;
+  }
+  pairs.insert(pairs.end(), client.begin(), client.end());
+  pairs.push_back({"SESSION_CLIENT_CHARSET", std::to_string(csUtf8), 0});
+  pairs.push_back({"SESSION_CLIENT_DRIVER_NAME", "tervak", 0});
+  pairs.push_back({"AUTH_ALTER_SESSION", SessionTimeZone() + '\0', 1});
+
+  TAnswer proof(Reader, TCallKind::Logon);
+  Reader.Begin({});
+  Begin().Logon(fnLogonKeys, user, passwordMode, pairs);
+  Call(proof);
+  if (!FKeys->ServerProved(ValueOf(proof.Pairs, "AUTH_SVR_RESPONSE"))) {
+    Stream.Close();
+    throw TNetError(-1,
+                    u"NET: The server has not proved that it knows the password; the connection is refused");
+  }
+  FUser = user;
+  LoggedOn = true;
+
+  TAnswer version(Reader, TCallKind::Version);
+  Reader.Begin({});
+  Begin().Version();
+  Call(version);
+  Banner = FromUtf8(version.Banner);
+  Version = version.Version;
+
+  if (!request.ClientIdentifier.empty()) {
+    const AnsiString identifier = ToUtf8(request.ClientIdentifier);
+    TBind bind;
+    bind.Type = otVarchar;
+    bind.Value = const_cast<char*>(identifier.data());
+    bind.Size = static_cast<uint32_t>(identifier.size());
+    TBind* binds[] = {&bind};
+    TCursor cursor;
+    Execute(cursor, {.Sql = u"begin dbms_session.set_identifier(:1); end;",
+                     .Class = TStatementClass::Block,
+                     .Binds = binds});
+    ClosedCursors.push_back(cursor.Id);
+  }
+}
+
+void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
+  if (!LoggedOn || !FKeys) ThrowOracleError(3114);
+  const std::vector<TLogonPair> pairs = {
+      {"AUTH_PASSWORD", FKeys->EncryptPassword(request.Password), 0},
+      {"AUTH_NEWPASSWORD", FKeys->EncryptPassword(request.NewPassword), 0}};
+  const AnsiString user = request.Username.empty() ? FUser : ToUtf8(request.Username);
+  TAnswer answer(Reader, TCallKind::Logon);
+  Reader.Begin({});
+  Begin().Logon(fnLogonKeys, user, lbChangePassword | lbWithPassword, pairs);
+  Call(answer);
+}
+
+// --- Statements
+
+void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) {
+  const AnsiString sql = cursor.Id ? AnsiString() : ToUtf8(request.Sql);
+  if (!cursor.Id && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
+  TBindList binds(request, Traits.LongestString);
+  if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
+  cursor.AtEnd = false;
+  cursor.ErrorPosition = 0;
+  cursor.BatchErrors.clear();
+  cursor.ImplicitResults.clear();
+
+  TRequestWriter& writer = Begin();
+  writer.Execute(request, cursor.Id, sql, binds);
+  Reader.Begin(cursor.Rows->Begin());
+  TAnswer answer(Reader, TCallKind::Execute, &cursor,
+                 binds.Empty() || request.Class == TStatementClass::Query ? nullptr : &binds);
+  const auto finish = [&] {
+    cursor.Rows->End(Reader.TakeBuffer());
+    const TEndOfCall& end = answer.End;
+    if (end.Cursor) cursor.Id = end.Cursor;
+    cursor.StatementKind = end.StatementKind;
+    cursor.RowsProcessed = end.Rows;
+    cursor.Rowid = end.Rowid;
+    cursor.AtEnd = end.Error == kNoMoreRows;
+    // The position counts bytes of the text as it was sent.
+    const size_t position = std::min<size_t>(std::max(end.ErrorPosition, 0), sql.size());
+    cursor.ErrorPosition = static_cast<int>(FromUtf8(AnsiView(sql).substr(0, position)).size());
+    for (TBatchError& error : answer.End.BatchErrors) {
+      error.Row += request.FirstRow;
+      cursor.BatchErrors.push_back(std::move(error));
+    }
+  };
+  try {
+    Call(answer, kNoMoreRows, request.BatchErrors ? kBatchErrors : 0);
+  } catch (...) {
+    finish();
+    throw;
+  }
+  finish();
+  cursor.Executed = !request.DescribeOnly;
+  binds.RaiseFailure();
+}
+
+void TTCSession::Impl::FetchCall(TCursor& cursor, uint32_t rows) {
+  TRequestWriter& writer = Begin();
+  writer.Fetch(cursor.Id, rows);
+  Reader.Begin(cursor.Rows->Begin());
+  TAnswer answer(Reader, TCallKind::Execute, &cursor);
+  try {
+    Call(answer, kNoMoreRows);
+  } catch (...) {
+    cursor.Rows->Restart();
+    throw;
+  }
+  cursor.Rows->End(Reader.TakeBuffer());
+  cursor.AtEnd = answer.End.Error == kNoMoreRows;
+  cursor.RowsProcessed = answer.End.Rows;
+  if (!cursor.AtEnd && cursor.Rows->Available() == 0) {
+    Stream.Close();
+    ThrowProtocolError(u"neither rows nor their end");
+  }
+}
+
+// --- LOBs
+
+TAnswer TTCSession::Impl::LobCall(Bytes& locator, TLobRequest request, Bytes* data, int accepted) {
+  request.Locator = locator;
+  Begin().Lob(request);
+  Reader.Begin({});
+  TAnswer answer(Reader, TCallKind::Lob);
+  answer.Lob.Locator = &locator;
+  answer.Lob.Data = data;
+  answer.Lob.IsNew = request.NewCharset != 0;
+  answer.Lob.WithAmount = request.HasAmount;
+  answer.Lob.WithFlag = request.WantsFlag;
+  Call(answer, accepted);
+  return answer;
+}
+
+// --- The session
+
+TTCSession::TTCSession() : FImpl(std::make_unique<Impl>()) {}
+TTCSession::~TTCSession() { FImpl->Stream.Close(); }
+
+void TTCSession::Connect(const TConnectSettings& settings) {
+  AsNetError([&] { FImpl->Connect(settings); });
+}
+
+void TTCSession::Logon(const TLogonRequest& request) {
+  AsNetError([&] { FImpl->Logon(request); });
+}
+
+void TTCSession::ChangePassword(const TLogonRequest& request) {
+  AsNetError([&] { FImpl->ChangePassword(request); });
+}
+
+void TTCSession::Logoff() noexcept {
+  if (!Connected()) return;
+  if (FImpl->LoggedOn) Quietly([&] { FImpl->Simple(fnLogoff); });
+  FImpl->Stream.SayGoodbye();
+  FImpl->Stream.Close();
+  FImpl->LoggedOn = false;
+}
+
+bool TTCSession::Connected() const { return FImpl->Stream.Connected(); }
+const String& TTCSession::ServerBanner() const { return FImpl->Banner; }
+uint32_t TTCSession::ServerVersion() const { return FImpl->Version; }
+
+void TTCSession::Execute(TCursor& cursor, const TExecuteRequest& request) {
+  AsNetError([&] { FImpl->Execute(cursor, request); });
+}
+
+void TTCSession::Define(TCursor& cursor, std::span<const TValueBuffer> defines) {
+  if (!cursor.Rows) ThrowOracleError(1002);
+  AsNetError([&] { cursor.Rows->Define(defines); });
+}
+
+uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
+  if (!cursor.Rows) {
+    if (!cursor.Id || cursor.Columns.empty()) ThrowOracleError(1002);
+    cursor.Rows = std::make_unique<TRowSet>();
+    cursor.Rows->SetColumns(cursor.Columns);
+  }
+  return AsNetError([&] {
+    uint32_t done = 0;
+    while (done < rows) {
+      if (const uint32_t ready = std::min(cursor.Rows->Available(), rows - done)) {
+        cursor.Rows->Deliver(done, ready);
+        done += ready;
+      } else if (cursor.AtEnd) {
+        break;
+      } else {
+        FImpl->FetchCall(cursor, rows - done);
+      }
+    }
+    return done;
+  });
+}
+
+void TTCSession::CloseCursor(TCursor& cursor) noexcept {
+  if (cursor.Id) Quietly([&] { FImpl->ClosedCursors.push_back(cursor.Id); });
+  cursor.Id = 0;
+  cursor.Executed = false;
+}
+
+void TTCSession::Commit() {
+  AsNetError([&] { FImpl->Simple(fnCommit); });
+}
+void TTCSession::Rollback() {
+  AsNetError([&] { FImpl->Simple(fnRollback); });
+}
+void TTCSession::Ping() {
+  AsNetError([&] { FImpl->Simple(fnPing); });
+}
+void TTCSession::Break() { FImpl->Stream.Break(); }
+
+uint64_t TTCSession::LobLength(Bytes& locator) {
+  return AsNetError([&] {
+    const TAnswer answer = FImpl->LobCall(locator, {.Operation = loLength, .Locator = {}, .HasAmount = true});
+    return static_cast<uint64_t>(answer.Lob.Amount);
+  });
+}
+
+uint64_t TTCSession::LobRead(Bytes& locator, uint16_t type, uint64_t offset, uint64_t amount, Bytes& into) {
+  return AsNetError([&]() -> uint64_t {
+    if (amount == 0) return 0;
+    Bytes data;
+    FImpl->LobCall(locator,
+                   {.Operation = loRead,
+                    .Locator = {},
+                    .Offset = offset,
+                    .HasAmount = true,
+                    .Amount = static_cast<int64_t>(amount)},
+                   &data, kNoMoreRows);
+    if (type != otClob && type != otCFile) {
+      into.insert(into.end(), data.begin(), data.end());
+      return data.size();
+    }
+    String text;
+    LobEncoding(locator, FImpl->Traits.Charset).Decode(data, text);
+    const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+    into.insert(into.end(), bytes, bytes + text.size() * 2);
+    return text.size();
+  });
+}
+
+void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data) {
+  AsNetError([&] {
+    Bytes encoded;
+    if (type == otClob) {
+      String text(data.size() / 2, u'\0');
+      std::memcpy(text.data(), data.data(), text.size() * 2);
+      LobEncoding(locator, FImpl->Traits.Charset).Encode(text, encoded);
+      data = encoded;
+    }
+    if (data.empty()) return;
+    FImpl->LobCall(locator, {.Operation = loWrite, .Locator = {}, .Offset = offset, .Data = data});
+  });
+}
+
+void TTCSession::LobTrim(Bytes& locator, uint64_t length) {
+  AsNetError([&] {
+    FImpl->LobCall(
+        locator,
+        {.Operation = loTrim, .Locator = {}, .HasAmount = true, .Amount = static_cast<int64_t>(length)});
+  });
+}
+
+Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, bool cache, uint32_t duration) {
+  constexpr size_t kLocatorSize = 40;
+  (void)cache;  // the server decides
+  return AsNetError([&] {
+    Bytes locator(kLocatorSize);
+    FImpl->LobCall(locator, {.Operation = loCreateTemporary,
+                             .Locator = {},
+                             .Offset = form,
+                             .SecondOffset = type,
+                             .SecondLength = duration,
+                             .HasAmount = true,
+                             .Amount = duration,
+                             .NewCharset = form == 2 ? csUtf16BE : csUtf8});
+    return locator;
+  });
+}
+
+void TTCSession::LobFreeTemporary(Bytes& locator) noexcept {
+  if (!locator.empty()) Quietly([&] { FImpl->FreedLobs.push_back(std::move(locator)); });
+  locator.clear();
+}
+
+bool TTCSession::LobFileExists(Bytes& locator) {
+  return AsNetError([&] {
+    return FImpl->LobCall(locator, {.Operation = loFileExists, .Locator = {}, .WantsFlag = true}).Lob.Flag;
+  });
+}
+
+bool TTCSession::LobFileIsOpen(Bytes& locator) {
+  return AsNetError([&] {
+    return FImpl->LobCall(locator, {.Operation = loFileIsOpen, .Locator = {}, .WantsFlag = true}).Lob.Flag;
+  });
+}
+
+void TTCSession::LobFileOpen(Bytes& locator) {
+  constexpr int64_t kReadOnly = 11;
+  AsNetError([&] {
+    FImpl->LobCall(locator, {.Operation = loFileOpen, .Locator = {}, .HasAmount = true, .Amount = kReadOnly});
+  });
+}
+
+void TTCSession::LobFileClose(Bytes& locator) {
+  AsNetError([&] { FImpl->LobCall(locator, {.Operation = loFileClose, .Locator = {}}); });
+}
+
+}  // namespace tervak

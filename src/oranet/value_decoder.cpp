@@ -1,0 +1,535 @@
+#include "oranet/value_decoder.h"
+
+#include <unicode/utf8.h>
+
+#include <bit>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "common/hex.h"
+#include "oranet/answer.h"
+#include "oranet/charset_names.h"
+#include "oratypes/number.h"
+#include "runtime/text.h"
+
+namespace tervak {
+namespace {
+
+using TView = std::span<const uint8_t>;
+
+template <class T>
+void Put(void* to, T value) {
+  std::memcpy(to, &value, sizeof value);
+}
+
+[[noreturn]] void Truncated() { ThrowOracleError(1406); }
+
+// Runs one conversion over a column. It writes a value of at most `size` bytes and returns its length.
+template <class Convert>
+void DecodeColumn(const TColumnRun& run) {
+  const TValueBuffer& to = *run.To;
+  const uint32_t size = to.Size;
+  const size_t valueSkip = to.ValueSkip ? to.ValueSkip : size;
+  const size_t indicatorSkip = to.IndicatorSkip ? to.IndicatorSkip : sizeof(int16_t);
+  const size_t lengthSkip = to.LengthSkip ? to.LengthSkip : sizeof(uint16_t);
+  auto* value = static_cast<uint8_t*>(to.Value) + run.FirstRow * valueSkip;
+  auto* indicator =
+      to.Indicator ? reinterpret_cast<uint8_t*>(to.Indicator) + run.FirstRow * indicatorSkip : nullptr;
+  auto* length = to.Length ? reinterpret_cast<uint8_t*>(to.Length) + run.FirstRow * lengthSkip : nullptr;
+  const TWireSlice* cell = run.Cells;
+  for (uint32_t row = 0; row < run.Rows; ++row) {
+    size_t written = 0;
+    if (cell->Length) {
+      written = Convert::One(run, *cell, value, size);
+      if (indicator) Put<int16_t>(indicator, 0);
+    } else {
+      if (!indicator) ThrowOracleError(1405);
+      Put<int16_t>(indicator, -1);
+    }
+    if (length) {
+      Put<uint16_t>(length, static_cast<uint16_t>(written));
+      length += lengthSkip;
+    }
+    cell += run.Stride;
+    value += valueSkip;
+    if (indicator) indicator += indicatorSkip;
+  }
+}
+
+struct Copy {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    if (cell.Length > size) [[unlikely]]
+      Truncated();
+    std::memcpy(to, run.Answer + cell.Offset, cell.Length);
+    return cell.Length;
+  }
+};
+
+// UTF-8 to UTF-16 in native order. The length counts characters.
+struct Utf8ToUtf16 {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    const uint8_t* from = run.Answer + cell.Offset;
+    const uint32_t length = cell.Length, room = size / 2;
+    uint32_t i = 0, written = 0;
+    const uint32_t eights = std::min(length, room);
+    for (; i + 8 <= eights; i += 8) {
+      uint64_t word;
+      std::memcpy(&word, from + i, 8);
+      if (word & 0x8080808080808080) break;
+      char16_t wide[8];
+      for (int k = 0; k < 8; ++k) wide[k] = from[i + k];
+      std::memcpy(to + 2 * i, wide, sizeof wide);
+    }
+    for (written = i; i < length;) {
+      if (from[i] < 0x80 && written < room) {
+        Put<char16_t>(to + 2 * written++, from[i++]);
+        continue;
+      }
+      UChar32 c;
+      U8_NEXT_OR_FFFD(from, i, length, c);
+      if (written + (c > 0xFFFF ? 2 : 1) > room) Truncated();
+      if (c > 0xFFFF) {
+        Put<char16_t>(to + 2 * written++, static_cast<char16_t>(0xD7C0 + (c >> 10)));
+        c = 0xDC00 | (c & 0x3FF);
+      }
+      Put<char16_t>(to + 2 * written++, static_cast<char16_t>(c));
+    }
+    return written;
+  }
+};
+
+struct Utf16BEToUtf16 {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    const uint8_t* from = run.Answer + cell.Offset;
+    const uint32_t units = cell.Length / 2;
+    if (units * 2 > size) Truncated();
+    for (uint32_t i = 0; i < units; ++i)
+      Put<char16_t>(to + 2 * i, static_cast<char16_t>(from[2 * i] << 8 | from[2 * i + 1]));
+    return units;
+  }
+};
+
+template <uint8_t Form>
+struct OtherCharset {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    thread_local Bytes scratch;
+    const TView text = TextToCharset({run.Answer + cell.Offset, cell.Length}, Form, run.To->Charset, scratch);
+    if (text.size() > size) Truncated();
+    std::memcpy(to, text.data(), text.size());
+    return text.size();
+  }
+};
+
+// Any text in ASCII, made by Source, in the buffer's character set.
+template <class Source>
+struct Ascii {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    char text[TOCINumber::MaxTextLength + 64];
+    const size_t length = Source::Text(run, cell, text, sizeof text);
+    if (run.To->Charset != csUtf16) {
+      if (length > size) Truncated();
+      std::memcpy(to, text, length);
+      return length;
+    }
+    if (length * 2 > size) Truncated();
+    for (size_t i = 0; i < length; ++i) Put<char16_t>(to + 2 * i, text[i]);
+    return length;
+  }
+};
+
+struct NumberText {
+  static size_t Text(const TColumnRun& run, TWireSlice cell, char* text, size_t) {
+    return TOCINumber::ToText({run.Answer + cell.Offset, cell.Length}, text);
+  }
+};
+
+// A logical ROWID: "*" and its bytes in base 64.
+AnsiString LogicalRowidToText(TView bytes) {
+  static constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  AnsiString text = "*";
+  uint32_t bits = 0;
+  int count = 0;
+  for (const uint8_t b : bytes) {
+    bits = bits << 8 | b;
+    for (count += 8; count >= 6; count -= 6) text += kDigits[bits >> (count - 6) & 63];
+  }
+  if (count) text += kDigits[bits << (6 - count) & 63];
+  return text;
+}
+
+const Encoding& EncodingOf(uint16_t charset) {
+  return charset == csSession ? Encoding::UTF8() : CharsetEncoding(charset);
+}
+
+struct RowidText {
+  static size_t Text(const TColumnRun& run, TWireSlice cell, char* text, size_t room) {
+    const AnsiString& rowid = run.Objects->Rowids[cell.Offset];
+    if (rowid.size() > room) Truncated();
+    return rowid.copy(text, rowid.size());
+  }
+};
+
+// BINARY_FLOAT and BINARY_DOUBLE: big endian, changed so that they order as bytes.
+template <class Bits, class Float>
+Float ReadFloat(const TColumnRun& run, TWireSlice cell) {
+  if (cell.Length != sizeof(Bits)) ThrowProtocolError(u"a floating-point value with a wrong length");
+  Bits bits = 0;
+  for (size_t i = 0; i < sizeof bits; ++i) bits = static_cast<Bits>(bits << 8 | run.Answer[cell.Offset + i]);
+  constexpr Bits sign = Bits{1} << (8 * sizeof bits - 1);
+  return std::bit_cast<Float>(bits & sign ? bits ^ sign : ~bits);
+}
+struct FromSingle {
+  static double Read(const TColumnRun& run, TWireSlice cell) { return ReadFloat<uint32_t, float>(run, cell); }
+};
+struct FromDouble {
+  static double Read(const TColumnRun& run, TWireSlice cell) {
+    return ReadFloat<uint64_t, double>(run, cell);
+  }
+};
+struct FromNumber {
+  static double Read(const TColumnRun& run, TWireSlice cell) {
+    return TOCINumber::ToReal({run.Answer + cell.Offset, cell.Length});
+  }
+};
+
+template <class Source>
+struct RealText {
+  static size_t Text(const TColumnRun& run, TWireSlice cell, char* text, size_t room) {
+    return static_cast<size_t>(std::to_chars(text, text + room, Source::Read(run, cell)).ptr - text);
+  }
+};
+
+template <class Source, class Target>
+struct ToReal {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t) {
+    Put(to, static_cast<Target>(Source::Read(run, cell)));
+    return sizeof(Target);
+  }
+};
+
+struct NumberInteger {
+  static int64_t Read(const TColumnRun& run, TWireSlice cell) {
+    int64_t value;
+    if (!TOCINumber::TryToInt({run.Answer + cell.Offset, cell.Length}, value)) ThrowOracleError(1455);
+    return value;
+  }
+};
+template <class Source>
+struct RealInteger {
+  static int64_t Read(const TColumnRun& run, TWireSlice cell) {
+    const double value = Source::Read(run, cell);
+    if (!(value > -9.3e18 && value < 9.2e18)) ThrowOracleError(1455);
+    return static_cast<int64_t>(value);
+  }
+};
+
+template <class Source, class Target>
+struct ToInteger {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t) {
+    const int64_t value = Source::Read(run, cell);
+    const auto narrow = static_cast<Target>(value);
+    if (static_cast<int64_t>(narrow) != value || (std::is_unsigned_v<Target> && value < 0))
+      ThrowOracleError(1455);
+    Put(to, narrow);
+    return sizeof(Target);
+  }
+};
+
+struct ToVarNum {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    if (cell.Length >= size) Truncated();
+    *to = static_cast<uint8_t>(cell.Length);
+    std::memcpy(to + 1, run.Answer + cell.Offset, cell.Length);
+    return size;
+  }
+};
+
+struct ToDate {  // the first seven bytes of a time stamp are its DATE
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    if (cell.Length < 7) ThrowProtocolError(u"a date that is too short");
+    if (size < 7) Truncated();
+    std::memcpy(to, run.Answer + cell.Offset, 7);
+    return 7;
+  }
+};
+
+struct RawText {
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    thread_local AnsiString hex;
+    hex.clear();
+    AppendHex(hex, TView{run.Answer + cell.Offset, cell.Length});
+    const bool wide = run.To->Charset == csUtf16;
+    if (hex.size() * (wide ? 2 : 1) > size) Truncated();
+    if (wide)
+      for (size_t i = 0; i < hex.size(); ++i) Put<char16_t>(to + 2 * i, hex[i]);
+    else
+      std::memcpy(to, hex.data(), hex.size());
+    return hex.size();
+  }
+};
+
+// --- Cells that are objects of the caller
+
+template <class Store>
+void DecodeObjects(const TColumnRun& run) {
+  const TValueBuffer& to = *run.To;
+  const size_t skip = to.ValueSkip ? to.ValueSkip : to.Size;
+  for (uint32_t i = 0; i < run.Rows; ++i) {
+    const uint32_t row = run.FirstRow + i;
+    const TWireSlice cell = run.Cells[i * run.Stride];
+    void* const place = to.Value ? static_cast<uint8_t*>(to.Value) + row * skip : nullptr;
+    if (to.Indicator)
+      Put<int16_t>(reinterpret_cast<uint8_t*>(to.Indicator) +
+                       row * (to.IndicatorSkip ? to.IndicatorSkip : sizeof(int16_t)),
+                   cell.Length ? 0 : -1);
+    if (cell.Length)
+      Store::One(run, cell, place, row);
+    else
+      to.Objects->StoreBytes(place, row, {});
+  }
+}
+
+struct StorePlain {
+  static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
+    run.To->Objects->StoreBytes(place, row, {run.Answer + cell.Offset, cell.Length});
+  }
+};
+template <uint8_t Form>
+struct StoreText {
+  static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
+    thread_local Bytes scratch;
+    run.To->Objects->StoreBytes(
+        place, row, TextToCharset({run.Answer + cell.Offset, cell.Length}, Form, run.To->Charset, scratch));
+  }
+};
+struct StoreRowid {
+  static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
+    const AnsiString& rowid = run.Objects->Rowids[cell.Offset];
+    run.To->Objects->StoreBytes(place, row, {reinterpret_cast<const uint8_t*>(rowid.data()), rowid.size()});
+  }
+};
+struct StoreLob {
+  static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
+    const TWireLob& lob = run.Objects->Lobs[cell.Offset];
+    const auto view = [&](TWireSlice slice) { return TView{run.Answer + slice.Offset, slice.Length}; };
+    run.To->Objects->StoreLob(
+        place, row,
+        {lob.Type, lob.Form, view(lob.Locator), lob.Length, lob.ChunkSize, lob.HasData, view(lob.Data)});
+  }
+};
+struct StoreCursor {
+  static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
+    run.To->Objects->StoreCursor(place, row, std::move(run.Objects->Cursors[cell.Offset]));
+  }
+};
+
+template <class Source>
+TDecoder IntegerDecoder(const TValueBuffer& buffer) {
+  const bool isSigned = buffer.Type == otInteger;
+  switch (buffer.Size) {
+    case 1:
+      return isSigned ? DecodeColumn<ToInteger<Source, int8_t>> : DecodeColumn<ToInteger<Source, uint8_t>>;
+    case 2:
+      return isSigned ? DecodeColumn<ToInteger<Source, int16_t>> : DecodeColumn<ToInteger<Source, uint16_t>>;
+    case 4:
+      return isSigned ? DecodeColumn<ToInteger<Source, int32_t>> : DecodeColumn<ToInteger<Source, uint32_t>>;
+    case 8:
+      return isSigned ? DecodeColumn<ToInteger<Source, int64_t>> : DecodeColumn<ToInteger<Source, uint64_t>>;
+  }
+  return nullptr;
+}
+
+template <class Source>
+TDecoder RealDecoder(const TValueBuffer& buffer) {
+  if (buffer.Type == otNativeDouble || (buffer.Type == otFloat && buffer.Size >= 8))
+    return DecodeColumn<ToReal<Source, double>>;
+  return DecodeColumn<ToReal<Source, float>>;
+}
+
+bool IsText(uint16_t type) { return type == otVarchar || type == otChar || type == otNullString; }
+
+TDecoder Choose(const TColumn& column, const TValueBuffer& buffer) {
+  const uint16_t to = buffer.Type;
+  const bool real = to == otFloat || to == otNativeFloat || to == otNativeDouble;
+  const bool integer = to == otInteger || to == otUnsigned;
+  const bool pieces = to == otLong || to == otLongRaw;
+  switch (column.Type) {
+    case otVarchar:
+    case otChar:
+    case otLong:
+      if (pieces) return column.Form == 2 ? DecodeObjects<StoreText<2>> : DecodeObjects<StoreText<1>>;
+      if (to == otRaw) return DecodeColumn<Copy>;
+      if (!IsText(to)) return nullptr;
+      if (buffer.Charset == csUtf16)
+        return column.Form == 2 ? DecodeColumn<Utf16BEToUtf16> : DecodeColumn<Utf8ToUtf16>;
+      if (column.Form == 2) return DecodeColumn<OtherCharset<2>>;
+      if (buffer.Charset == csSession || buffer.Charset == csUtf8) return DecodeColumn<Copy>;
+      return DecodeColumn<OtherCharset<1>>;
+    case otNumber:
+    case otVarNum:
+      if (to == otVarNum) return DecodeColumn<ToVarNum>;
+      if (to == otNumber) return DecodeColumn<Copy>;
+      if (integer) return IntegerDecoder<NumberInteger>(buffer);
+      if (real) return RealDecoder<FromNumber>(buffer);
+      return IsText(to) ? DecodeColumn<Ascii<NumberText>> : nullptr;
+    case otBinaryFloat:
+      if (integer) return IntegerDecoder<RealInteger<FromSingle>>(buffer);
+      if (real) return RealDecoder<FromSingle>(buffer);
+      return IsText(to) ? DecodeColumn<Ascii<RealText<FromSingle>>> : nullptr;
+    case otBinaryDouble:
+      if (integer) return IntegerDecoder<RealInteger<FromDouble>>(buffer);
+      if (real) return RealDecoder<FromDouble>(buffer);
+      return IsText(to) ? DecodeColumn<Ascii<RealText<FromDouble>>> : nullptr;
+    case otDate:
+    case otTimestamp:
+    case otTimestampTZ:
+    case otTimestampLTZ:
+      if (to == otDate) return DecodeColumn<ToDate>;
+      return to == otTimestampDescriptor || to == otTimestampTZDescriptor || to == otTimestampLTZDescriptor
+                 ? DecodeObjects<StorePlain>
+                 : nullptr;
+    case otIntervalYM:
+      return to == otIntervalYMDescriptor ? DecodeObjects<StorePlain> : nullptr;
+    case otIntervalDS:
+      return to == otIntervalDSDescriptor ? DecodeObjects<StorePlain> : nullptr;
+    case otRaw:
+    case otLongRaw:
+      if (pieces) return DecodeObjects<StorePlain>;
+      if (to == otRaw) return DecodeColumn<Copy>;
+      return IsText(to) ? DecodeColumn<RawText> : nullptr;
+    case otRowid:
+    case otURowid:
+      if (to == otRowidDescriptor) return DecodeObjects<StoreRowid>;
+      return IsText(to) ? DecodeColumn<Ascii<RowidText>> : nullptr;
+    case otClob:
+    case otBlob:
+    case otBFile:
+    case otCFile:
+      return pieces || (to >= otClob && to <= otCFile) ? DecodeObjects<StoreLob> : nullptr;
+    case otCursor:
+      return to == otResultSet ? DecodeObjects<StoreCursor> : nullptr;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void TCellObjects::StoreLob(void*, uint32_t, const TLobValue&) { ThrowOracleError(932); }
+void TCellObjects::StoreCursor(void*, uint32_t, TCursor&&) { ThrowOracleError(932); }
+
+TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer) {
+  if (column.Type == otObject || column.Type == otRef)
+    throw TNetError(
+        932, Format(u"ORA-00932: inconsistent datatypes: values of object types are not supported (%s)",
+                    column.Name));
+  const TDecoder decoder = Choose(column, buffer);
+  if (!decoder)
+    throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: column type %d, buffer type %d",
+                                int{column.Type}, int{buffer.Type}));
+  return decoder;
+}
+
+TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengths, TWireObjects& objects) {
+  if (column.Size == 0 && column.Type != otLong && column.Type != otLongRaw && column.Type != otURowid)
+    return {};
+  const auto object = [](auto& list, auto&& item) {
+    list.push_back(std::forward<decltype(item)>(item));
+    return TWireSlice{static_cast<uint32_t>(list.size() - 1), 1};
+  };
+  switch (column.Type) {
+    default:
+      return reader.Value();
+    case otLong:
+    case otLongRaw: {
+      const TWireSlice cell = reader.Value();
+      reader.Int(4);  // indicator
+      reader.Int(4);  // return code
+      return cell;
+    }
+    case otRowid: {
+      if (reader.Byte() == 0) return {};
+      const uint32_t id = reader.Unsigned(4), file = reader.Unsigned(2);
+      reader.Byte();
+      const uint32_t block = reader.Unsigned(4), slot = reader.Unsigned(2);
+      return object(objects.Rowids, RowidToText(id, file, block, slot));
+    }
+    case otURowid: {
+      const TWireSlice cell = reader.Text();
+      if (!cell.Length) return {};
+      const uint8_t* p = reader.At(cell);
+      if (p[0] != 1 || cell.Length < 13) {  // a logical ROWID
+        return object(objects.Rowids, LogicalRowidToText({p + 1, cell.Length - 1}));
+      }
+      const auto number = [&](int at, int count) {
+        uint32_t value = 0;
+        for (int i = 0; i < count; ++i) value = value << 8 | p[at + i];
+        return value;
+      };
+      return object(objects.Rowids, RowidToText(number(1, 4), number(5, 2), number(7, 4), number(11, 2)));
+    }
+    case otClob:
+    case otBlob: {
+      if (reader.Int(4) == 0) return {};
+      TWireLob lob{column.Type, column.Form, {}, {}, -1, 0, false};
+      if (lobLengths) {
+        lob.Length = reader.Int(8);
+        lob.ChunkSize = reader.Unsigned(4);
+      }
+      lob.Locator = reader.Value();
+      return object(objects.Lobs, lob);
+    }
+    case otBFile:
+    case otCFile: {
+      if (reader.Int(4) == 0) return {};
+      return object(objects.Lobs, TWireLob{column.Type, 0, reader.Value(), {}, -1, 0, false});
+    }
+    case otCursor: {
+      if (reader.Byte() == 0) return {};
+      TCursor cursor;
+      ReadDescription(reader, cursor.Columns, false);
+      cursor.Id = reader.Unsigned(2);
+      cursor.Executed = true;
+      if (cursor.Id == 0) return {};
+      return object(objects.Cursors, std::move(cursor));
+    }
+    case otObject:
+    case otRef: {
+      for (int i = 0; i < 3; ++i) reader.Text();  // type, object, snapshot
+      reader.Int(2);
+      reader.Int(4);
+      reader.Int(2);
+      return reader.Value();
+    }
+  }
+}
+
+std::span<const uint8_t> TextToCharset(std::span<const uint8_t> text, uint8_t form, uint16_t charset,
+                                       Bytes& scratch) {
+  const bool utf8 = charset == csSession || charset == csUtf8;
+  if (form != 2 && utf8) return text;
+  thread_local String wide;
+  wide.clear();
+  if (form == 2)
+    for (size_t i = 0; i + 1 < text.size(); i += 2) wide += static_cast<char16_t>(text[i] << 8 | text[i + 1]);
+  else
+    AppendFromUtf8(wide, {reinterpret_cast<const char*>(text.data()), text.size()});
+  scratch.clear();
+  EncodingOf(charset).Encode(wide, scratch);
+  return scratch;
+}
+
+std::span<const uint8_t> TextFromCharset(std::span<const uint8_t> text, uint16_t charset, uint8_t form,
+                                         Bytes& scratch) {
+  const bool utf8 = charset == csSession || charset == csUtf8;
+  if (text.empty() || (form != 2 && utf8)) return text;
+  thread_local String wide;
+  wide.clear();
+  EncodingOf(charset).Decode(text, wide);
+  scratch.clear();
+  (form == 2 ? Encoding::BigEndianUnicode() : Encoding::UTF8()).Encode(wide, scratch);
+  return scratch;
+}
+
+}  // namespace tervak

@@ -1,0 +1,56 @@
+// From values as they lie in an answer to the caller's buffers. The pair of column type and buffer type
+// decides once which decoder runs; it then takes a whole column of rows at a time.
+#pragma once
+
+#include "oranet/message_reader.h"
+
+namespace tervak {
+
+// A LOB in a row, its parts still places in the answer.
+struct TWireLob {
+  uint16_t Type;
+  uint8_t Form;
+  TWireSlice Locator, Data;
+  int64_t Length;
+  uint32_t ChunkSize;
+  bool HasData;
+};
+
+// What does not lie in an answer as plain bytes. The cell's offset is the place in the list, its length 1.
+struct TWireObjects {
+  std::vector<TWireLob> Lobs;
+  std::vector<TCursor> Cursors;
+  std::vector<AnsiString> Rowids;
+  void Clear() {
+    Lobs.clear();
+    Cursors.clear();
+    Rowids.clear();
+  }
+};
+
+struct TColumnRun {
+  const uint8_t* Answer;
+  TWireObjects* Objects;
+  const TWireSlice* Cells;  // of the first row
+  size_t Stride;            // cells from row to row
+  uint32_t FirstRow;        // of the buffer
+  uint32_t Rows;
+  const TValueBuffer* To;
+};
+using TDecoder = void (*)(const TColumnRun& run);
+
+// Raises ORA-00932 for types that do not go together.
+TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer);
+
+// Reads one value of a row. `column` needs only Type, Size and Form; `lengths`: LOBs come with their lengths.
+TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengths, TWireObjects& objects);
+
+// Text of the wire in another character set (form 2: UTF-16 big endian, else UTF-8). Returns `text` itself
+// where nothing changes.
+std::span<const uint8_t> TextToCharset(std::span<const uint8_t> text, uint8_t form, uint16_t charset,
+                                       Bytes& scratch);
+// And back.
+std::span<const uint8_t> TextFromCharset(std::span<const uint8_t> text, uint16_t charset, uint8_t form,
+                                         Bytes& scratch);
+
+}  // namespace tervak
