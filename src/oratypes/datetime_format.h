@@ -4,7 +4,10 @@
 // raises "ORA-01821 date format not recognized".
 #pragma once
 
+#include <optional>
+
 #include "oratypes/datetime_value.h"
+#include "runtime/datetime.h"
 
 namespace tervak {
 
@@ -20,19 +23,20 @@ class TDateTimeFormat {
  private:
   struct Element {
     uint8_t Kind;
-    uint8_t Digits;              // of a fraction
+    uint8_t Digits;              // that the element stands for; a fraction's 0: as many as the caller says
+    uint8_t Width;               // digits that are written at least
+    bool Fill;                   // names are padded
     bool LowerFirst, LowerRest;  // the case in which the element was written
-    bool BeforePunctuation;
-    uint16_t Start, Length;  // a literal's place in FFormat
+    uint16_t Start, Length;      // a literal's place in FLiterals
   };
-  struct Fields;
-  struct ParseState;
-  void Append(const Fields& fields, int fractionDigits, String& into) const;
+  void Append(std::span<const uint8_t> value, std::optional<int> zoneMinutes, int fractionDigits,
+              String& into) const;
 
-  String FFormat;
+  String FLiterals;
   std::vector<Element> FElements;
 };
 
-int WeekOfYearNumber(int year, int month, int day);  // the ISO week
+// Weeks begin on Sunday at 0:00; the first one holds the year's first Thursday.
+int WeekOfYearNumber(TDateTime value);
 
 }  // namespace tervak

@@ -41,6 +41,8 @@ class TOCIDateTime {
   // The fields are those of the value's own zone: "+05:30", "-00:30"; empty is the machine's.
   void Construct(int year, int month, int day, int hour, int minute, int second, uint32_t nanoseconds,
                  StringView timeZone = {});
+  void Construct(int year, int month, int day, int hour, int minute, int second, uint32_t nanoseconds,
+                 int zoneMinutes);
   void GetDate(int& year, int& month, int& day) const;
   void GetTime(int& hour, int& minute, int& second, uint32_t& nanoseconds) const;
 
@@ -54,9 +56,7 @@ class TOCIDateTime {
   String ToString(StringView format, int fractionDigits) const;
 
  private:
-  friend class TDateTimeFormat;
   int ZoneMinutes() const;  // what turns the stored date and time into those of the value's zone
-  void Store(int year, int month, int day, int hour, int minute, int second, uint32_t nanoseconds);
   void Resize(size_t length);
 
   std::array<uint8_t, 13> FValue{};

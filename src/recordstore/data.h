@@ -57,6 +57,8 @@ int CompareVariantValues(const Variant& a, const Variant& b, TValueCompareOption
 
 class TData : public TObject {
  public:
+  ~TData() override;
+
   // --- State
   bool Active() const { return FActive; }
   bool Prepared() const { return FPrepared; }
@@ -268,7 +270,6 @@ class TData : public TObject {
 
  protected:
   TData();
-  ~TData() override;
   void BeforeDestruction() noexcept override;
 
   virtual void InternalPrepare() {}

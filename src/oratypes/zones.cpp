@@ -1,0 +1,147 @@
+#include "oratypes/zones.h"
+
+#include <algorithm>
+#include <array>
+
+#include "oratypes/datetime_bytes.h"
+#include "oratypes/time_zone_table.h"
+#include "runtime/datetime.h"
+
+namespace tervak {
+namespace {
+
+int RegionId(uint8_t zoneByte1, uint8_t zoneByte2) { return (zoneByte1 & 0x7F) << 6 | zoneByte2 >> 2; }
+
+// The row of a region by its 13-bit id.
+int FindRow(int id) {
+  static const std::array<int16_t, 8192> rows = [] {
+    std::array<int16_t, 8192> result;
+    result.fill(-1);
+    for (int i = 0; i < ZoneRegionCount; ++i) result[ZoneRegions[i].Code] = static_cast<int16_t>(i);
+    return result;
+  }();
+  return rows[static_cast<size_t>(id)];
+}
+
+uint64_t Period(int index) {
+  uint64_t value = 0;
+  for (const char *p = ZonePeriods + index * 6, *end = p + 6; p < end; ++p)
+    value = value << 6 | static_cast<uint64_t>(*p - '0');
+  return value;
+}
+
+// The value in `length` bytes, moved by some minutes; seconds and fraction are copied.
+Bytes Shifted(std::span<const uint8_t> value, size_t length, int minutes) {
+  Bytes result(length);
+  std::copy_n(value.begin(), std::min(length, value.size()), result.begin());
+  if (minutes == 0) return result;
+  int year, month, day, hour, minute, second;
+  uint32_t nanoseconds;
+  DecodeDatePart(value, year, month, day);
+  DecodeTimePart(value, hour, minute, second, nanoseconds);
+  ShiftDateFields(year, month, day, hour, minute, minutes);
+  EncodeDatePart(result, year, month, day);
+  EncodeTimePart(result, hour, minute, second, nanoseconds);
+  return result;
+}
+
+Bytes Copy(std::span<const uint8_t> value) { return {value.begin(), value.end()}; }
+
+}  // namespace
+
+const char* RegionName(int region) { return ZoneRegions[region].Name; }
+
+int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2) {
+  const int row = FindRow(RegionId(zoneByte1, zoneByte2));
+  return row >= 0 && ZoneRegions[row].PeriodCount > 0 ? row : -1;
+}
+
+int GetRegionOffset(std::span<const uint8_t> utc, int region) {
+  int year, month, day, hour, minute, second;
+  uint32_t nanoseconds;
+  DecodeDatePart(utc, year, month, day);
+  DecodeTimePart(utc, hour, minute, second, nanoseconds);
+  // The last period that starts at or before the value.
+  int first = ZoneRegions[region].FirstPeriod;
+  int last = first + ZoneRegions[region].PeriodCount - 1;
+  if (year < 1800) last = first;
+  if (year > 2100) first = last;
+  if (first < last) {
+    constexpr int from1800 = -36522;
+    const int64_t minutes =
+        (static_cast<int64_t>(EncodeDate(year, month, day)) - from1800) * 1440 + hour * 60 + minute;
+    while (first < last) {
+      const int middle = (first + last + 1) / 2;
+      if (static_cast<int64_t>(Period(middle) >> 9) <= minutes)
+        first = middle;
+      else
+        last = middle - 1;
+    }
+  }
+  return ZoneOffsets[Period(first) & 0x1FF];
+}
+
+// At least 6 bytes: a region in bytes 2 and 3, or hours + 60 and minutes + 60 in bytes 4 and 5.
+OCITimeZoneInfo DecodeTimeZoneInfo(std::span<const uint8_t> value) {
+  if (value.size() < 6) return {-1, LocalUtcOffset()};
+  if (!(value[2] & 0x80)) return {-1, (value[4] - 60) * 60 + value[5] - 60};
+  const int region = FindTimeZone(value[2], value[3]);
+  return {region, region < 0 ? LocalUtcOffset() : 0};
+}
+
+Bytes ShiftDateTime(std::span<const uint8_t> value, int minutes) {
+  if (value.size() < 7) return Copy(value);
+  Bytes result = Shifted(value, value.size() >= 11 ? 11 : 7, minutes);
+  if (value.size() >= 13) result.resize(GetValueLength(result, dtypeTimestamp));
+  return result;
+}
+
+Bytes ApplyTimeZoneInfo(std::span<const uint8_t> value, const OCITimeZoneInfo& info, int extraMinutes) {
+  const int offset = info.tzIndex < 0 ? info.tzOffset : GetRegionOffset(value, info.tzIndex);
+  return ShiftDateTime(value, offset + extraMinutes);
+}
+
+Bytes ConvertTZToTimeStamp(std::span<const uint8_t> value) {
+  if (value.size() < 13) return Copy(value);
+  if (value[11] & 0x80) {
+    const int region = FindTimeZone(value[11], value[12]);
+    const bool local = value[12] & 3;
+    return ShiftDateTime(value, region < 0 || local ? 0 : GetRegionOffset(value, region));
+  }
+  if (value[11] & 0x40) return Copy(value.first(11));
+  return ShiftDateTime(value, (value[11] - 20) * 60 + value[12] - 60);
+}
+
+Bytes ConvertTZToLocalForm(std::span<const uint8_t> value) {
+  if (value.size() < 13) return Copy(value);
+  const bool isRegion = value[11] & 0x80;
+  int minutes = (value[11] - 20) * 60 + value[12] - 60;
+  if (isRegion) {
+    const int region = FindTimeZone(value[11], value[12]);
+    minutes = region < 0 ? 0 : GetRegionOffset(value, region);
+  }
+  Bytes result = Shifted(value, value.size(), minutes);
+  result[isRegion ? 12 : 11] |= isRegion ? 3 : 0x40;
+  return result;
+}
+
+Bytes ConvertTZToUtcForm(std::span<const uint8_t> value) {
+  if (value.size() < 13) return Copy(value);
+  if (value[11] & 0x80) {
+    // Unsure: which region values a server marks as local. Their date and time are taken as they are.
+    const int row = (value[12] & 3) == 1 ? -1 : FindRow(RegionId(value[11], value[12]));
+    Bytes result = Copy(value);
+    if (row < 0 || ZoneRegions[row].LocalFormOffset == kNoOffset) return result;
+    const int offset = ZoneRegions[row].LocalFormOffset;
+    result[11] = static_cast<uint8_t>(offset / 60 + 20);
+    result[12] = static_cast<uint8_t>(offset % 60 + 60);
+    return result;
+  }
+  if (!(value[11] & 0x40)) return Copy(value);
+  const uint8_t hours = value[11] & 0x3F;
+  Bytes result = Shifted(value, value.size(), -((hours - 20) * 60 + value[12] - 60));
+  result[11] = hours;
+  return result;
+}
+
+}  // namespace tervak

@@ -1,0 +1,19 @@
+// How the record store's data types appear as field types.
+#pragma once
+
+#include "recordstore/data_types.h"
+#include "runtime/field_types.h"
+
+namespace tervak {
+
+// A dataset asks one constant object of this class, or of a descendant that knows further types.
+class TFieldTypeMap {
+ public:
+  constexpr TFieldTypeMap() = default;
+  virtual ~TFieldTypeMap() = default;
+  virtual TFieldType GetFieldType(TDataTypeCode type) const;  // raises "Unknown data type"
+  // The sub type stands for a type that shares its field type with another one.
+  virtual TDataTypeCode GetDataType(TFieldType type, TDataTypeCode subType = 0) const;
+};
+
+}  // namespace tervak

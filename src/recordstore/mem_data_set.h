@@ -1,0 +1,284 @@
+// TMemDataSet, the dataset over a record store. The store holds the records and does the work of moving,
+// sorting, filtering and caching changes; the dataset gives it fields, an edit state and events.
+//
+// A record buffer is the store's record (data.h), its calculated area and a TRecordInfo.
+#pragma once
+
+#include "recordstore/data_set_service.h"
+#include "recordstore/field_type_map.h"
+#include "recordstore/mem_data.h"
+#include "recordstore/timer.h"
+#include "runtime/dataset.h"
+
+namespace tervak {
+
+// Options of LocateRecord; the first two are TLocateOption's.
+enum : int {
+  loNearest = 4,         // the first record that is not before the key will do
+  loNext = 8,            // search behind the current record
+  loUp = 16,             // search backwards
+  loPartialCompare = 32  // the key may stand anywhere in the value
+};
+
+struct TLocalMDLink {  // the master's value that a detail field must have
+  const TFieldDesc* DetailField = nullptr;
+  TFieldValue Value;    // the link's own copy
+  Variant MasterValue;  // the same, to see whether it changed
+};
+
+class TDADetailDataLink : public TDetailDataLink {
+ public:
+  explicit TDADetailDataLink(TMemDataSet& detail) : FDetail(detail) {}
+  TDataSet* GetDetailDataSet() override;
+
+ protected:
+  void ActiveChanged() override;
+  void CheckBrowseMode() override;
+  void RecordChanged(TField* field) override;
+
+ private:
+  TMemDataSet& FDetail;
+};
+
+class TMemDataSet : public TDataSet {
+ public:
+  explicit TMemDataSet(TComponent* owner = nullptr) : TDataSet(owner) {}
+
+  // --- The store. There is none before CreateData or SetData.
+  TData* Data() const { return FData.get(); }
+  virtual void CreateData();
+  virtual void SetData(Own<TData> data);  // ends the present one; null = none
+  bool Prepared() const { return FData && FData->Prepared(); }
+  virtual void Prepare();  // describes the fields before the dataset is opened
+  virtual void UnPrepare();
+  TDataSetService* DataSetService() const { return FService.get(); }
+  virtual void SetDataSetService(Own<TDataSetService> service);
+  TDataSetService& CheckDataSetService();  // makes it when there is none of the right class
+
+  // --- Settings
+  bool RequiredFields = true;    // fields are required when their columns are
+  bool NumberRange = false;      // numeric fields check the range of their columns
+  bool CacheCalcFields = false;  // calculated fields are kept with the records
+  const String& IndexFieldNames() const { return FIndexFieldNames; }  // "A DESC; B": the local order
+  virtual void SetIndexFieldNames(const String& value);
+
+  // --- Moving
+  int GetRecordCount() override { return Active() ? FData->GetRecordCount() : 0; }
+  int GetRecNo() override;
+  void SetRecNo(int recNo) override;
+  virtual int GetMaxRecordCount() { return INT_MAX; }
+  bool BookmarkValid(const TBookmark& bookmark) override;
+  int CompareBookmarks(const TBookmark& a, const TBookmark& b) override;
+  bool Locate(const String& keyFields, const Variant& keyValues, int options = 0) override;
+  bool Locate(const std::vector<TField*>& keyFields, const Variant& keyValues,
+              int options = 0);  // skips null
+  Variant Lookup(const String& keyFields, const Variant& keyValues, const String& resultFields) override;
+  void SetBlockReadSize(int size) override;
+
+  // --- Filters
+  void SetFiltered(bool value) override;
+  void SetFilterOptions(int options) override { ChangeFilter(Filter(), options); }
+  void SetOnFilterRecord(TFilterRecordEvent event) override;
+
+  // --- Following a master. With all three set the records are those whose DetailFields equal the master's
+  // MasterFields; names are separated by ";".
+  TDataSource* MasterSource() const { return FDetailLink.DataSource(); }
+  void SetMasterSource(TDataSource* source);
+  const String& MasterFields() const { return FMasterFields; }
+  void SetMasterFields(const String& names) { ChangeLinkFields(FMasterFields, names); }
+  const String& DetailFields() const { return FDetailFields; }
+  void SetDetailFields(const String& names) { ChangeLinkFields(FDetailFields, names); }
+  int DetailDelay() const { return FDetailDelay; }  // ms between the master's move and the new records
+  void SetDetailDelay(int ms);
+  TDataSource* GetDataSource() override { return MasterSource(); }
+  void GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) override;
+
+  // --- Editing
+  void Cancel() override;
+  TUpdateStatus UpdateStatus() override;
+  std::unique_ptr<TStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
+
+  // --- Cached updates: changes stay in the store until they are applied.
+  bool CachedUpdates() const { return FCachedUpdates; }
+  void SetCachedUpdates(bool value);  // only while closed
+  bool LocalUpdate() const { return FLocalUpdate; }
+  void SetLocalUpdate(bool value);  // changes never leave the store
+  int UpdateRecordTypes() const { return FUpdateRecordTypes; }
+  void SetUpdateRecordTypes(int types);  // UpdateKinds(usModified, ...): the records that are shown
+  void ApplyUpdates() { ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete)); }
+  virtual void ApplyUpdates(int kinds);
+  void CommitUpdates();  // forgets what was applied
+  void CancelUpdates();
+  void RestoreUpdates();
+  void RevertRecord();
+  bool UpdatesPending() const { return FData && FData->GetUpdatesPending(); }
+  TUpdateAction GetUpdateResult();  // of the current record
+  bool InCacheProcessing() const { return FNewCacheRecBuf != nullptr; }
+  // uaDefault lets the updater write the record, uaApplied says that the handler did.
+  std::function<void(TMemDataSet&, TUpdateKind, TUpdateAction&)> OnUpdateRecord;
+  std::function<void(TMemDataSet&, const EDatabaseError&, TUpdateKind, TUpdateAction&)> OnUpdateError;
+
+  // --- Fields and their columns
+  virtual TFieldDesc* GetFieldDesc(const TField& field);  // null when there is none
+  TFieldDesc* GetFieldDescByNo(int fieldNo) const {
+    return fieldNo > 0 && FData && fieldNo <= FData->Fields().Count() ? FData->Fields()[fieldNo - 1]
+                                                                      : nullptr;
+  }
+  TBlob* GetBlob(const TFieldDesc* desc);  // in the current record; null without one
+  TBlob* GetBlob(const String& fieldName) { return GetBlob(FData->FieldByName(fieldName)); }
+  TBlob* GetBlob(const TField& field);
+  virtual const TFieldTypeMap& GetFieldTypeMap() const;
+
+  // --- For fields and updaters
+  bool GetFieldData(TField& field, void* buffer, uint16_t& length) override;
+  void SetFieldData(TField& field, const void* buffer, uint16_t length) override;
+  size_t GetFieldDataSize(TField& field) override;
+  Variant GetStateFieldValue(TDataSetState state, TField& field) override;
+  uint8_t* GetActiveRecBuf();  // the record that fields read in the present state; null = none
+  uint8_t* GetOldRecBuf();
+  uint8_t* GetNewRecBuf() { return FNewCacheRecBuf ? FNewCacheRecBuf : ActiveBuffer(); }
+  void DeferredResync();  // at once, or when the present search has ended
+  virtual void Assign(const TPersistent& source) override;
+
+ protected:
+  struct TRecordInfo {
+    TRecBookmark Bookmark;
+    int32_t RecordNo;  // -1 = new
+    TUpdateStatus UpdateStatus;
+    TBookmarkFlag BookmarkFlag;
+    bool HoldsReferences;  // the buffer counts for the complex values in it
+  };
+  TRecordInfo& InfoOf(uint8_t* buffer) const { return *reinterpret_cast<TRecordInfo*>(buffer + FInfoOffset); }
+  const TRecordInfo& InfoOf(const uint8_t* buffer) const {
+    return *reinterpret_cast<const TRecordInfo*>(buffer + FInfoOffset);
+  }
+  // Set when the store may drop records that buffers still show.
+  bool FRecBufReferences = false;
+  void AddRefRecBuf(uint8_t* buffer);
+  void ReleaseRecBuf(uint8_t* buffer, bool withBlobs);
+  void ReleaseAllRecBufs();
+
+  virtual TDataSetServiceClass GetDataSetServiceClass() const;
+  virtual void DataReopen();
+  virtual void ApplyRecord();
+
+  // --- Field definitions
+  virtual bool FieldDefsOutdated();
+  virtual void CreateFieldDefs();
+  virtual void CreateFieldDef(TFieldDesc& desc);
+  virtual int GetFieldDefSize(TFieldType type, int length);
+  virtual TFieldType GetFieldType(TDataTypeCode type) { return GetFieldTypeMap().GetFieldType(type); }
+  struct TFieldTypeInfo {
+    TFieldType Type;
+    int Size, Precision, Scale;
+  };
+  virtual TFieldTypeInfo GetFieldTypeInfo(TFieldDesc& desc);
+  virtual TFieldClass GetFieldClassByDataType(TFieldType type, TDataTypeCode dataType);
+
+  // --- Searching and filtering
+  virtual TFieldValue ConvertLocateValues(const Variant& value, TDataTypeCode type, bool parseStrings);
+  virtual bool LocateRecord(std::vector<TFieldDesc*> fields, const Variant& values, int options,
+                            bool keepPosition);
+  virtual void ActivateFilters();
+  virtual void DeactivateFilters();
+  virtual bool SetLocalMDLinks(TField* changed);  // whether the records must be filtered anew
+  virtual bool UpdateLocalMDLinks(TField* changed) { return SetLocalMDLinks(changed); }
+  virtual bool IsLocalMasterDetail() { return HasLocalMDFields(); }
+  virtual void DoDetailTimer();
+  virtual void RefreshDetail();
+  virtual String ExtractFieldName(StringView names, size_t& position);
+  bool HasLocalMDFields() const { return MasterSource() && !FMasterFields.empty() && !FDetailFields.empty(); }
+  bool IsMasterActive() const {
+    return MasterSource() && MasterSource()->DataSet() && MasterSource()->DataSet()->Active();
+  }
+  void SetLocalMDFilter();
+
+  virtual void SetDefaultExpressionValues();
+  bool FSettingDefaults = false;  // read-only fields may be written
+
+  // --- Of TDataSet
+  uint8_t* AllocRecordBuffer() override;
+  void FreeRecordBuffer(uint8_t* buffer) override;
+  int GetRecordSize() override { return FData->DataSize(); }
+  TGetResult GetRecord(uint8_t* buffer, TGetMode mode) override;
+  void GetBookmarkData(const uint8_t* buffer, TBookmark& bookmark) override;
+  void SetBookmarkData(uint8_t* buffer, const TBookmark& bookmark) override;
+  TBookmarkFlag GetBookmarkFlag(const uint8_t* buffer) override { return InfoOf(buffer).BookmarkFlag; }
+  void SetBookmarkFlag(uint8_t* buffer, TBookmarkFlag flag) override { InfoOf(buffer).BookmarkFlag = flag; }
+  void InternalFirst() override { FData->SetToBegin(); }
+  void InternalLast() override { FData->SetToEnd(); }
+  void InternalSetToRecord(uint8_t* buffer) override;
+  void InternalGotoBookmark(const TBookmark& bookmark) override;
+  void InternalOpen() override;
+  void InternalClose() override;
+  bool IsCursorOpen() override { return FData && FData->Active(); }
+  void InternalInitFieldDefs() override;
+  void InternalRefresh() override;
+  void InternalInitRecord(uint8_t* buffer) override;
+  void InitRecordBuffer(uint8_t* buffer) override;
+  void InternalInsert() override;
+  void InternalEdit() override;
+  void InternalPost() override;
+  void InternalCancel() override;
+  void InternalDelete() override;
+  bool FindRecord(bool restart, bool forward) override;
+  void SetFilterText(const String& text) override { ChangeFilter(text, FilterOptions()); }
+  void ClearCalcFields(uint8_t* buffer) override;
+  void OpenCursor(bool infoOnly) override;
+  void CloseCursor() override;
+  void DoAfterOpen() override;
+  void DoOnNewRecord() override;
+  void Resync(bool exact = false) override;
+  TFieldClass GetFieldClass(TFieldType type) override { return GetFieldClassByDataType(type, 0); }
+  TFieldClass GetFieldClass(const TFieldDef& def) override;
+  bool AcceptFieldForDef(const TField& field, const TFieldDef& def) override;
+  void BeforeDestruction() noexcept override;
+
+ private:
+  friend class TDADetailDataLink;
+  class CacheBuffers;  // the two buffers, for as long as cached updates are processed
+
+  TMemData* MemData() const { return dynamic_cast<TMemData*>(FData.get()); }
+  TFieldDesc* GetCalcFieldDesc(const TField& field);
+  void InitBufferLayout();
+  void PrepareConstraints();
+  void CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, int& fieldNo);
+  void SetObjectFieldTypes(TFields& fields);
+  void AddCalcFieldDescs();
+  void CalcRecordFields(uint8_t* target, const uint8_t* source);
+  void FiltersChanged(bool goFirst);  // the store filters anew
+  void ChangeFilter(const String& text, int options);
+  bool DoFilterRecord(uint8_t* recBuf);
+  bool DoMasterDetailFilter(uint8_t* recBuf);
+  void MasterChanged(TField* field);
+  void ChangeLinkFields(String& names, const String& value);
+  void CheckCachedUpdates();
+  void PerformHook(bool (TDataSetUpdater::*operation)());
+  void DoApplyRecord(TUpdateKind kind, TUpdateAction& action, bool isLast);
+  TUpdateAction ApplyOneRecord(TDataSetUpdater& updater, TUpdateKind kind, bool isLast);
+  void EndEdit();
+
+  Own<TData> FData;
+  Own<TDataSetService> FService;
+  TDataSetServiceClass FServiceClass;
+  std::vector<std::pair<TFieldDesc*, TField*>> FCalcFieldMap;
+  int FInfoOffset = 0, FRecordBufferSize = 0;
+  uint8_t* FOldRecBuf = nullptr;     // answers dsOldValue
+  uint8_t* FFilterRecBuf = nullptr;  // in dsFilter
+  uint8_t* FNewCacheRecBuf = nullptr;
+  uint8_t* FOldCacheRecBuf = nullptr;
+  String FIndexFieldNames;
+
+  Made<TDADetailDataLink> FDetailLink{*this};
+  std::vector<TLocalMDLink> FLocalMDLinks;
+  String FMasterFields, FDetailFields;
+  int FDetailDelay = 0;
+  Own<TCRTimer> FDetailTimer;
+
+  int FUpdateRecordTypes = UpdateKinds(usUnmodified, usModified, usInserted);
+  bool FCachedUpdates = false, FLocalUpdate = false;
+  bool FInsertPending = false, FEditPending = false;
+  bool FInResync = false, FLocating = false, FResyncRequested = false;
+};
+
+}  // namespace tervak

@@ -1,0 +1,28 @@
+// One statement typed at the prompt, or one task of the command line, is one command object: made, given a
+// logger, executed once.
+#pragma once
+
+#include "runtime/object.h"
+#include "tool/logger.h"
+#include "tool/text_util.h"
+
+namespace tervak {
+
+class TCommand {
+ public:
+  virtual ~TCommand() = default;
+  virtual void Execute(const String& text) = 0;
+
+  void SetLogger(TLogger* logger) { FLogger = logger; }  // not owned
+  TLogger* GetLogger() const { return FLogger; }
+  void Log(const String& message) { FLogger->Log(message); }
+
+ private:
+  TLogger* FLogger = nullptr;
+};
+
+// Runs a command to its end. What it does not catch itself is logged here, so that neither the prompt nor a
+// batch run stops; when even logging fails (a full disk), the message goes to the console.
+void RunCommand(TCommand& command, TLogger& logger, const String& text);
+
+}  // namespace tervak

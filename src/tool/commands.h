@@ -1,0 +1,49 @@
+// Every command of the prompt and every task of the command line.
+#pragma once
+
+#include "tool/command.h"
+
+namespace tervak {
+
+class TConnectCmd : public TCommand {  // connect user/password@server [as mode]
+ public:
+  void Execute(const String& text) override;
+};
+class TDisconnectCmd : public TCommand {
+ public:
+  void Execute(const String& text) override;
+};
+class TSqlCmd : public TCommand {  // one statement; a query prints its rows
+ public:
+  void Execute(const String& text) override;
+};
+class TVResultCmd : public TCommand {  // a query whose rows print as blocks
+ public:
+  void Execute(const String& text) override;
+};
+class TScriptCmd : public TCommand {  // @file
+ public:
+  void Execute(const String& text) override;
+};
+class TEnhanceCmd : public TCommand {  // desc table
+ public:
+  void Execute(const String& text) override;
+};
+class TLoadCmd : public TCommand {
+ public:
+  void Execute(const String& text) override;
+};
+class TUnloadCmd : public TCommand {
+ public:
+  void Execute(const String& text) override;
+};
+class TLobExportCmd : public TCommand {
+ public:
+  void Execute(const String& text) override;
+};
+class TLobImportCmd : public TCommand {
+ public:
+  void Execute(const String& text) override;
+};
+
+}  // namespace tervak

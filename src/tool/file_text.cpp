@@ -1,0 +1,141 @@
+#include "tool/file_text.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+
+#include "runtime/numbers.h"
+#include "runtime/streams.h"
+#include "runtime/text.h"
+
+namespace tervak {
+namespace {
+
+constexpr size_t kBlock = 4 << 20;
+constexpr int64_t kScanned = 256 << 20;  // longer 8-bit files are extrapolated
+
+size_t ReadHead(const String& name, uint8_t (&head)[4]) {
+  TFileStream file(name, TFileMode::Read);
+  return file.Read(head, sizeof head);
+}
+
+TFileEncoding FromBom(const uint8_t* b, size_t size) {
+  if (size >= 3 && b[0] == 0xEF && b[1] == 0xBB && b[2] == 0xBF) return TFileEncoding::Utf8;
+  if (size >= 2 && b[0] == 0xFE && b[1] == 0xFF) return TFileEncoding::UnicodeBigEndian;
+  if (size >= 2 && b[0] == 0xFF && b[1] == 0xFE) return TFileEncoding::Unicode;
+  return TFileEncoding::Ansi;
+}
+
+TCountLineResult CountWide(const String& name, uint8_t first, uint8_t second) {
+  TCountLineResult result;
+  TFileStream file(name, TFileMode::Read);
+  Bytes block(kBlock);
+  uint8_t last[2] = {first, second};  // an empty file ends like a terminated line
+  while (size_t n = file.Read(block.data(), block.size())) {
+    for (size_t i = 0; i + 1 < n; i += 2) result.LineCount += block[i] == first && block[i + 1] == second;
+    last[0] = n > 1 ? block[n - 2] : last[1];
+    last[1] = block[n - 1];
+  }
+  if (last[0] != first || last[1] != second) ++result.LineCount;
+  return result;
+}
+
+TCountLineResult CountBytes(const String& name) {
+  TCountLineResult result;
+  TFileStream file(name, TFileMode::Read);
+  const int64_t size = file.Size();
+  result.Estimated = size > kScanned;
+  int64_t left = std::min(size, kScanned), seen = 0, count = 0;
+  Bytes block(kBlock);
+  uint8_t last[2] = {};
+  while (left > 0) {
+    size_t n = file.Read(block.data(), static_cast<size_t>(std::min<int64_t>(left, kBlock)));
+    if (n == 0) break;
+    const uint8_t *p = block.data(), *end = p + n;
+    count += std::count(p, end, uint8_t{'\n'});
+    last[0] = n > 1 ? end[-2] : last[1];
+    last[1] = end[-1];
+    left -= static_cast<int64_t>(n);
+    seen += static_cast<int64_t>(n);
+  }
+  if (result.Estimated) {
+    result.LineCount =
+        RoundHalfEven(static_cast<double>(count) * (static_cast<double>(size) / kScanned) / 1000) * 1000;
+  } else {
+    result.LineCount = count;
+    const bool ended = last[1] == '\n' || (last[1] == 0 && (seen == 1 || last[0] == '\n'));
+    if (seen > 0 && !ended) ++result.LineCount;
+  }
+  if (result.LineCount == 0 && seen > 0) result.LineCount = 1;
+  return result;
+}
+
+std::vector<std::filesystem::directory_entry> Entries(const String& folder) {
+  std::vector<std::filesystem::directory_entry> entries;
+  std::error_code error;
+  for (std::filesystem::directory_iterator it(ToUtf8(folder), error), end; !error && it != end;
+       it.increment(error))
+    entries.push_back(*it);
+  std::sort(entries.begin(), entries.end());
+  return entries;
+}
+
+}  // namespace
+
+TFileEncoding EncodingFromBom(const String& name) {
+  uint8_t head[4];
+  size_t size = ReadHead(name, head);
+  return FromBom(head, size);
+}
+
+TFileEncoding DetectFileEncoding(const String& name) {
+  uint8_t b[4];
+  size_t size = ReadHead(name, b);
+  if (TFileEncoding marked = FromBom(b, size); marked != TFileEncoding::Ansi) return marked;
+  if (size == 4 && b[0] == 0 && b[2] == 0) return TFileEncoding::UnicodeBigEndian;
+  if (size == 4 && b[1] == 0 && b[3] == 0) return TFileEncoding::Unicode;
+  return TFileEncoding::Utf8;
+}
+
+TCountLineResult GetFileLineCount(const String& name) {
+  switch (DetectFileEncoding(name)) {
+    case TFileEncoding::Unicode:
+      return CountWide(name, '\n', 0);
+    case TFileEncoding::UnicodeBigEndian:
+      return CountWide(name, 0, '\n');
+    default:
+      return CountBytes(name);
+  }
+}
+
+void ForEachFile(const String& folder, const String& mask, const std::function<bool(const String&)>& each) {
+  const String wanted = mask == u"*" || mask == u"*.*" ? String() : AnsiLowerCase(StringView(mask).substr(1));
+  for (auto& entry : Entries(folder)) {
+    std::error_code error;
+    if (entry.is_directory(error)) continue;
+    String name = FromUtf8(entry.path().filename().string());
+    if (!AnsiLowerCase(name).ends_with(wanted)) continue;
+    if (!each(name)) return;
+  }
+}
+
+void ForEachFolder(const String& folder, const std::function<bool(const String&)>& each) {
+  for (auto& entry : Entries(folder)) {
+    std::error_code error;
+    if (!entry.is_directory(error) || entry.is_symlink(error)) continue;
+    if (!each(FromUtf8(entry.path().filename().string()))) return;
+  }
+}
+
+int GetFileCount(const String& folder, const String& mask, bool recursive) {
+  int count = 0;
+  ForEachFile(folder, mask, [&](const String&) { return ++count, true; });
+  if (recursive)
+    ForEachFolder(folder, [&](const String& name) {
+      count += GetFileCount(folder + u'/' + name, mask, true);
+      return true;
+    });
+  return count;
+}
+
+}  // namespace tervak

@@ -1,0 +1,29 @@
+#include "tool/logger.h"
+
+#include <map>
+
+#include "runtime/console.h"
+#include "runtime/datetime.h"
+#include "runtime/streams.h"
+
+namespace tervak {
+
+void TLogger::Log(const String& message) {
+  if (FEcho) TConsole::Get().WriteLine(message);
+  AppendToFile(message);
+}
+
+void TLogger::AppendToFile(const String& message) {
+  if (FLogFile.empty()) return;
+  TFileStream file(FLogFile, TFileMode::Append);
+  AnsiString line =
+      WideToAnsi(u"[" + FormatDateTime(u"yyyy-mm-dd hh:mm:ss:zzz", Now()) + u"] " + message + u"\r\n");
+  file.WriteExact(line.data(), line.size());
+}
+
+TLogger& TLogger::GetLogger(const String& name) {
+  static std::map<String, TLogger> loggers;
+  return loggers[AnsiUpperCase(name)];
+}
+
+}  // namespace tervak

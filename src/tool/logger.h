@@ -1,0 +1,28 @@
+// Messages to the console and, with a time stamp, to a log file.
+#pragma once
+
+#include "runtime/types.h"
+
+namespace tervak {
+
+class TLogger {
+ public:
+  void SetLogFile(String name) { FLogFile = std::move(name); }
+  void SetEcho(bool echo) { FEcho = echo; }
+  void Log(const String& message);  // raises when the log file cannot be written
+  void Trace(const String&) {}
+
+  // The process's named loggers; names compare without case. They live until the process ends.
+  static TLogger& GetLogger(const String& name);
+  static TLogger& GetGlobalLogger() { return GetLogger(u"Global"); }
+
+ private:
+  // One line "[yyyy-mm-dd hh:mm:ss:zzz] message" CR LF. The file is opened for every message, so that other
+  // programs may read it in between.
+  void AppendToFile(const String& message);
+
+  String FLogFile;
+  bool FEcho = true;
+};
+
+}  // namespace tervak

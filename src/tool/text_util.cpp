@@ -1,0 +1,235 @@
+#include "tool/text_util.h"
+
+#include <cmath>
+
+#include "runtime/datetime.h"
+#include "runtime/numbers.h"
+
+namespace tervak {
+namespace {
+
+// NUL ends a text; everything else up to the blank is skipped.
+bool IsBlank(char16_t c) { return c != 0 && c <= u' '; }
+
+}  // namespace
+
+TToken NextToken(StringView text, size_t i) {
+  auto at = [&](size_t k) { return k < text.size() ? text[k] : u'\0'; };
+  while (IsBlank(at(i)) || (at(i) == u'"' && at(i + 1) == u'"')) i += at(i) == u'"' ? 2 : 1;
+  String token;
+  while (at(i) > u' ') {
+    if (text[i] != u'"') {
+      token += text[i++];
+      continue;
+    }
+    size_t close = std::min(text.find(u'"', i + 1), text.size());
+    token += text.substr(i + 1, close - i - 1);
+    i = std::min(close + 1, text.size());
+  }
+  return {std::move(token), i};
+}
+
+std::vector<String> SplitTokens(StringView text) {
+  std::vector<String> tokens;
+  for (TToken t = NextToken(text); !t.Text.empty(); t = NextToken(text, t.Next)) tokens.push_back(t.Text);
+  return tokens;
+}
+
+String JoinTokens(const std::vector<String>& tokens) {
+  String line;
+  for (const String& token : tokens) {
+    if (!line.empty()) line += u' ';
+    bool blank = false;
+    for (char16_t c : token) blank |= c <= u' ';
+    line += blank ? u'"' + token + u'"' : token;
+  }
+  return line;
+}
+
+std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char16_t quote) {
+  std::vector<String> fields;
+  size_t i = 0;
+  auto at = [&](size_t k) { return k < text.size() ? text[k] : u'\0'; };
+  auto skipBlanks = [&] {
+    while (IsBlank(at(i))) ++i;
+  };
+  skipBlanks();
+  while (at(i) != 0) {
+    String field;
+    if (text[i] == quote) {
+      for (++i; i < text.size(); ++i) {
+        if (text[i] == quote) {
+          if (at(i + 1) != quote) break;
+          ++i;
+        }
+        field += text[i];
+      }
+      if (i < text.size()) ++i;
+    } else {
+      while (at(i) > u' ' && text[i] != delimiter) field += text[i++];
+    }
+    fields.push_back(std::move(field));
+    skipBlanks();
+    if (at(i) == delimiter && at(i) != 0) {
+      ++i;
+      skipBlanks();
+      if (at(i) == 0) fields.emplace_back();
+    }
+  }
+  return fields;
+}
+
+size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::vector<AnsiString>& into) {
+  line = line.substr(0, std::min(line.find('\0'), line.size()));
+  size_t i = 0, count = 0;
+  const size_t end = line.size();
+  auto is = [&](AnsiView mark) { return !mark.empty() && line.compare(i, mark.size(), mark) == 0; };
+  auto skip = [&] {  // blanks and control characters but for the tab
+    while (i < end && static_cast<uint8_t>(line[i]) <= 32 && line[i] != '\t') ++i;
+  };
+  auto next = [&]() -> AnsiString& {
+    if (count == into.size()) into.emplace_back();
+    into[count].clear();
+    return into[count++];
+  };
+  skip();
+  while (i < end) {
+    AnsiString& field = next();
+    if (is(quote)) {
+      for (i += quote.size(); i < end;) {
+        size_t close = line.find(quote, i);
+        if (close == AnsiView::npos) {
+          field += line.substr(i);
+          i = end;
+          break;
+        }
+        field += line.substr(i, close - i);
+        i = close + quote.size();
+        if (!is(quote)) break;
+        field += quote;
+        i += quote.size();
+      }
+    } else {
+      size_t start = i;
+      while (i < end && !is(delimiter) && (static_cast<uint8_t>(line[i]) >= 32 || line[i] == '\t')) ++i;
+      field.assign(line, start, i - start);
+    }
+    skip();
+    if (i < end && is(delimiter)) {
+      i += delimiter.size();
+      skip();
+      if (i == end) next();
+    }
+  }
+  return count;
+}
+
+String SubstrBefore(StringView text, StringView separator) {
+  size_t i = text.find(separator);
+  return String(i == StringView::npos ? StringView() : text.substr(0, i));
+}
+
+String SubstrAfter(StringView text, StringView separator) {
+  size_t i = text.find(separator);
+  return String(i == StringView::npos ? StringView() : text.substr(i + separator.size()));
+}
+
+size_t LastCharPos(StringView text, char16_t c) {
+  size_t i = text.rfind(c);
+  return i == StringView::npos ? text.size() + 1 : i + 1;
+}
+
+String DequoteArgument(StringView text) { return DequotedStr(text, u'"'); }
+bool StartsWith(StringView text, StringView prefix) { return text.starts_with(prefix); }
+bool EndsWith(StringView text, StringView suffix) { return text.ends_with(suffix); }
+bool ContainsText(StringView text, StringView part) { return text.find(part) != StringView::npos; }
+
+String SqlIdentifier(const String& name) {
+  auto letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z'); };
+  bool plain = !name.empty() && letter(name[0]);
+  for (char16_t c : name)
+    plain &= letter(c) || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#';
+  return plain ? name : QuotedStr(name, u'"');
+}
+
+String SqlLiteral(const String& text) { return QuotedStr(text); }
+
+String SafeFileName(const String& name) {
+  String safe = name;
+  for (char16_t& c : safe)
+    if (c == u'/' || c == u'\\' || c == u':' || c < u' ' || c == 0x7F) c = u'_';
+  if (safe.empty() || safe == u"." || safe == u"..") safe = String(std::max<size_t>(safe.size(), 1), u'_');
+  return safe;
+}
+
+TLogon SplitLogon(const String& text) {
+  size_t at = text.rfind(u'@');
+  TLogon logon;
+  logon.Server = at == String::npos ? String() : text.substr(at + 1);
+  String credentials = text.substr(0, at);
+  size_t slash = credentials.find(u'/');
+  if (slash == String::npos) {  // no password; a "/" behind the "@" belongs to the server
+    if (text.find(u'/') != String::npos) logon.User = credentials;
+    return logon;
+  }
+  logon.User = credentials.substr(0, slash);
+  logon.Password = credentials.substr(slash + 1);
+  return logon;
+}
+
+String MaskLogon(const String& text) {
+  size_t at = text.rfind(u'@');
+  String credentials = text.substr(0, at);
+  size_t slash = credentials.find(u'/');
+  if (slash == String::npos) return text;
+  String user = credentials.substr(0, slash);
+  if (user.size() > 1) user.replace(1, String::npos, user.size() - 1, u'*');
+  return user + u"/******" + (at == String::npos ? String() : text.substr(at));
+}
+
+String MillisecondsToText(double ms) {
+  int64_t hours = static_cast<int64_t>(ms / 3600000);
+  ms -= hours * 3600000.0;
+  int64_t minutes = static_cast<int64_t>(ms / 60000);
+  ms -= minutes * 60000.0;
+  return Format(u"%d h  %d m  %d s", hours, minutes, RoundHalfEven(ms / 1000));
+}
+
+String FormatDuration(double ms, bool withMilliseconds) {
+  int64_t hours = static_cast<int64_t>(std::floor(ms / 3600000));
+  ms -= hours * 3600000.0;
+  int64_t minutes = static_cast<int64_t>(std::floor(ms / 60000));
+  ms -= minutes * 60000.0;
+  if (!withMilliseconds) return Format(u"%.2d:%.2d:%.2d", hours, minutes, RoundHalfEven(ms / 1000));
+  int64_t seconds = static_cast<int64_t>(std::floor(ms / 1000));
+  return Format(u"%.2d:%.2d:%.2d.%.3d", hours, minutes, seconds, RoundHalfEven(ms - seconds * 1000.0));
+}
+
+double EstimateRemaining(double elapsed, int64_t done, int64_t total) {
+  if (done == 0 || total == 0) return 0;
+  return elapsed / (static_cast<double>(done) / static_cast<double>(total)) - elapsed;
+}
+
+String ExpandDateMacros(const String& text) {
+  if (text.find(u'#') == String::npos) return text;
+  static constexpr const char16_t* macros[][2] = {{u"#yyyy#", u"yyyy"}, {u"#mm#", u"mm"}, {u"#dd#", u"dd"},
+                                                  {u"#hh#", u"hh"},     {u"#mi#", u"nn"}, {u"#ss#", u"ss"}};
+  TDateTime now = Now();
+  String result = text;
+  for (auto& [macro, format] : macros)
+    result = StringReplace(result, macro, FormatDateTime(format, now), true, true);
+  return result;
+}
+
+int Percent(int64_t done, int64_t total) {
+  if (total <= 0) return 0;
+  return static_cast<int>(RoundHalfEven(static_cast<double>(done) * 100 / static_cast<double>(total)));
+}
+
+String ReadFileText(const String& name) {
+  TStringList lines;
+  lines.LoadFromFile(name);
+  return lines.Text();
+}
+
+}  // namespace tervak

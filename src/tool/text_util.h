@@ -1,0 +1,56 @@
+// How the tool cuts command lines and data lines, and how it puts names and values into SQL.
+// Positions are 1-based. A blank is a character with a code of 32 or below.
+#pragma once
+
+#include "runtime/strings.h"
+
+namespace tervak {
+
+// --- Command lines: tokens end at blanks; double quotes group and are dropped.
+struct TToken {
+  String Text;
+  size_t Next;  // where collecting stopped
+};
+TToken NextToken(StringView text, size_t from = 0);  // 0-based; an empty token = no more
+std::vector<String> SplitTokens(StringView text);
+// The text that SplitTokens cuts back into the same tokens.
+String JoinTokens(const std::vector<String>& tokens);
+
+// Fields between delimiters, blanks around them dropped; a quoted field may hold both.
+std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char16_t quote);
+
+// The fields of one line of a data file, as bytes in the system's code page: `into` is reused, and what it
+// gives back is the number of fields. A field keeps its inner and trailing blanks and loses its leading ones.
+// The delimiter and the quote are whole characters of one or more bytes.
+size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::vector<AnsiString>& into);
+
+String SubstrBefore(StringView text, StringView separator);  // "" when it does not occur
+String SubstrAfter(StringView text, StringView separator);
+size_t LastCharPos(StringView text, char16_t c);  // length + 1 when it does not occur
+String DequoteArgument(StringView text);          // "text" -> text; anything else unchanged
+bool StartsWith(StringView text, StringView prefix);
+bool EndsWith(StringView text, StringView suffix);
+bool ContainsText(StringView text, StringView part);
+
+// --- Names and values in SQL.
+String SqlIdentifier(const String& name);  // quoted when it is not a plain identifier
+String SqlLiteral(const String& text);     // in single quotes, inner ones doubled
+String SafeFileName(const String& name);   // a value as one file name that stays in its folder
+
+// --- Logon texts: user/password@server, cut at the first "/" and the last "@".
+struct TLogon {
+  String User, Password, Server;
+};
+TLogon SplitLogon(const String& text);
+String MaskLogon(const String& text);  // s****/******@server
+
+// --- Times.
+String MillisecondsToText(double ms);                     // 0 h  1 m  2 s
+String FormatDuration(double ms, bool withMilliseconds);  // hh:mm:ss[.zzz]
+double EstimateRemaining(double elapsed, int64_t done, int64_t total);
+String ExpandDateMacros(const String& text);  // #yyyy# #mm# #dd# #hh# #mi# #ss#
+int Percent(int64_t done, int64_t total);     // 0 when the total is unknown
+
+String ReadFileText(const String& name);  // the whole text, every line ended by CR LF
+
+}  // namespace tervak

@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "runtime/streams.h"
+#include "tool/block_text_reader.h"
+#include "tool/text_util.h"
+
+namespace tervak {
+namespace {
+
+using ::testing::ElementsAre;
+
+std::vector<AnsiString> Fields(AnsiView line, AnsiView delimiter = ",", AnsiView quote = "\"") {
+  std::vector<AnsiString> into = {"left", "over"};
+  into.resize(SplitDelimited(line, delimiter, quote, into));
+  return into;
+}
+
+TEST(DataLine, Fields) {
+  EXPECT_THAT(Fields("1,Bob,"), ElementsAre("1", "Bob", ""));
+  EXPECT_THAT(Fields("1,Bob,  "), ElementsAre("1", "Bob", ""));
+  EXPECT_THAT(Fields("a  , b,,c"), ElementsAre("a  ", "b", "", "c"));
+  EXPECT_THAT(Fields(R"("x ""y"", z",2)"), ElementsAre(R"(x "y", z)", "2"));
+  EXPECT_THAT(Fields("\t1\t\t2", "\t"), ElementsAre("", "1", "", "2"));
+  EXPECT_THAT(Fields(AnsiView("a,b\0c", 5)), ElementsAre("a", "b"));
+  EXPECT_THAT(Fields("1\xC2\xA7\xC3\xA9", "\xC2\xA7"), ElementsAre("1", "\xC3\xA9"));
+  EXPECT_THAT(Fields("\xFF,2"), ElementsAre("\xFF", "2"));
+}
+
+TEST(CommandLine, TokensSurviveJoining) {
+  EXPECT_THAT(SplitTokens(u"load  table=t delimiter=\"|\" format=\"yyyy mm\""),
+              ElementsAre(u"load", u"table=t", u"delimiter=|", u"format=yyyy mm"));
+  std::vector<String> arguments = {u"/usr/bin/tervak", u"sql=select 1 from dual", u"quit=y"};
+  EXPECT_EQ(SplitTokens(JoinTokens(arguments)), arguments);
+}
+
+TEST(Logon, SplitsAtTheFirstSlashAndTheLastAt) {
+  TLogon logon = SplitLogon(u"scott/p@ss/word@host:1521:orcl");
+  EXPECT_EQ(logon.User, u"scott");
+  EXPECT_EQ(logon.Password, u"p@ss/word");
+  EXPECT_EQ(logon.Server, u"host:1521:orcl");
+  EXPECT_EQ(MaskLogon(u"scott/p@ss/word@host:1521:orcl"), u"s****/******@host:1521:orcl");
+  EXPECT_EQ(SplitLogon(u"scott@host/orcl").Password, u"");
+}
+
+TEST(Names, StayInTheirPlace) {
+  EXPECT_EQ(SqlIdentifier(u"Emp_1$"), u"Emp_1$");
+  EXPECT_EQ(SqlIdentifier(u"a) values (1);--"), u"\"a) values (1);--\"");
+  EXPECT_EQ(SqlIdentifier(u"a\"b"), u"\"a\"\"b\"");
+  EXPECT_EQ(SafeFileName(u"../etc/x"), u".._etc_x");
+  EXPECT_EQ(SafeFileName(u".."), u"__");
+}
+
+TEST(Times, Texts) {
+  EXPECT_EQ(MillisecondsToText(59500), u"0 h  0 m  60 s");
+  EXPECT_EQ(MillisecondsToText(2500), u"0 h  0 m  2 s");
+  EXPECT_EQ(FormatDuration(3723004, true), u"01:02:03.004");
+  EXPECT_EQ(EstimateRemaining(20000, 25, 100), 60000);
+  EXPECT_EQ(ExpandDateMacros(u"emp_#YYYY##xx#").size(), 12u);
+  EXPECT_EQ(Percent(5, 0), 0);
+}
+
+class FileTest : public ::testing::Test {
+ protected:
+  FileTest() {
+    char folder[] = "/tmp/tervak-test-XXXXXX";
+    Folder = FromUtf8(mkdtemp(folder));
+  }
+  ~FileTest() override { std::filesystem::remove_all(ToUtf8(Folder)); }
+  String Write(AnsiView text, const String& name = u"f.txt") {
+    String path = Folder + u"/" + name;
+    TFileStream(path, TFileMode::Create).WriteExact(text.data(), text.size());
+    return path;
+  }
+  String Folder;
+};
+
+TEST_F(FileTest, CountsLines) {
+  using namespace std::string_view_literals;
+  struct {
+    AnsiView text;
+    int64_t lines;
+  } cases[] = {{"a\nb\nc"sv, 3},
+               {"a\nb\n"sv, 2},
+               {"a"sv, 1},
+               {""sv, 0},
+               {"a\rb"sv, 1},
+               {"a\n\0"sv, 1},
+               {"\xFF\xFE"
+                "a\0\n\0b\0"sv,
+                2}};
+  for (auto& c : cases) EXPECT_EQ(GetFileLineCount(Write(c.text)).LineCount, c.lines) << c.text;
+}
+
+TEST_F(FileTest, ReadsLinesOverBlockBorders) {
+  AnsiString text = "\xEF\xBB\xBFhead\r\n" + AnsiString((4 << 20) - 9, 'x') + "\r\nlast\n\nend";
+  TBlockTextReader reader(Write(text));
+  std::vector<size_t> lengths;
+  AnsiView line;
+  while (reader.NextBytes(line)) lengths.push_back(line.size());
+  EXPECT_THAT(lengths, ElementsAre(4, (4 << 20) - 9, 4, 0, 3));
+  EXPECT_THAT(ReadFirstLines(Write({"\xFF\xFE\x61\0\r\0\n\0b\0 \0", 12}), 5, std::nullopt),
+              ElementsAre(u"a", u"b"));
+  EXPECT_TRUE(ReadFirstLines(Write(""), 1, std::nullopt).empty());
+}
+
+TEST_F(FileTest, CountsFilesByMask) {
+  Write("", u"a.PDF"), Write("", u"b.pdf"), Write("", u"none");
+  CreateDir(Folder + u"/sub"), Write("", u"sub/c.pdf");
+  EXPECT_EQ(GetFileCount(Folder, u"*.pdf", false), 2);
+  EXPECT_EQ(GetFileCount(Folder, u"*.*", true), 4);
+}
+
+}  // namespace
+}  // namespace tervak
