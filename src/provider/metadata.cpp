@@ -218,7 +218,7 @@ void TCRMetaData::CreateFields(StringView kind) {
   FStore->Open();
 }
 
-void TCRMetaData::AppendRow(std::initializer_list<Variant> values) {
+void TCRMetaData::AppendRow(const std::vector<Variant>& values) {
   RecBufHolder record(*FStore);
   FStore->InitRecord(record);
   FStore->CreateComplexFields(record, true);

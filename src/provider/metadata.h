@@ -46,7 +46,7 @@ class TCRMetaData : public TObject {
   // (missing values are null).
   TMemData& Store() { return *FStore; }
   void CreateFields(StringView kind);
-  void AppendRow(std::initializer_list<Variant> values);
+  void AppendRow(const std::vector<Variant>& values);
 
   // Adds "column = 'value'" to the conditions, joined by AND. The value is taken as an identifier; an empty
   // one adds nothing, or with `whenEmpty` "column IS NULL".

@@ -329,7 +329,7 @@ void TCRRecordSet::GetPriorRecord(uint8_t* recBuf) {
 }
 
 void TCRRecordSet::DeleteRecord() {
-  if (!FUniDirectional) {
+  if (!FUniDirectional || FCachedUpdates) {
     TMemData::DeleteRecord();
     return;
   }

@@ -233,7 +233,8 @@ class TCRRecordSet : public TMemData {
 
  private:
   void FindUpdatingTable();
-  bool KeepsOneBlock() const { return FUniDirectional || IsScrollable(); }
+  // Records with cached changes must stay, and then all do.
+  bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
   void DropRecords(TBlockHeader* except);
   void ClearKeyFieldsCache();
   void AttachMapRules();

@@ -122,7 +122,7 @@ bool TCRRecordSet::InternalFetch(bool fetchBack) {
   if (rows == 0) {
     GiveBackFetchBlock(block);
     FreeFetchBuffer();
-    if (FUniDirectional) DropRecords(nullptr);  // the cursor has left them behind
+    if (FUniDirectional && KeepsOneBlock()) DropRecords(nullptr);  // the cursor has left them behind
     AfterEmptyFetch();
     return false;
   }
