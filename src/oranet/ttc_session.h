@@ -47,7 +47,7 @@ struct TExecuteRequest {
   StringView Sql;  // read only when the cursor is not parsed yet
   TStatementClass Class = TStatementClass::Other;
   // In SQL one for each placeholder, in PL/SQL one for each name, in the text's order; pointers may repeat.
-  std::span<TBind* const> Binds;
+  std::span<TBind* const> Binds{};
   uint32_t FirstRow = 0;      // of the binds' arrays
   uint32_t Iterations = 1;    // rows FirstRow .. FirstRow + Iterations - 1, in one call
   uint32_t Prefetch = 0;      // rows of a query that may come with the answer

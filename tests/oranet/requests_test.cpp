@@ -1,0 +1,42 @@
+#include "oranet/requests.h"
+
+#include <gtest/gtest.h>
+
+#include "common/hex.h"
+#include "runtime/text.h"
+
+namespace tervak {
+namespace {
+
+std::string Hex(const TMessageWriter& writer) { return ToUtf8(BinToHex(writer.Data())); }
+
+// Calls of a recorded session, written by hand in the form that this client uses.
+TEST(Requests, LookAsTheServerExpects) {
+  TRequestWriter writer;
+  const TLogonPair pair{"AUTH_TERMINAL", "X", 0};
+  writer.Logon(fnLogonName, "onegin", 1, {&pair, 1});
+  EXPECT_EQ(Hex(writer),
+            "0376020101060101010101010106"
+            "6F6E6567696E"
+            "010D0D415554485F5445524D494E414C"
+            "0101015800");
+
+  writer.Clear();
+  for (int i = 0; i < 3; ++i) writer.Call(fnPing);
+  writer.Clear();
+  const TExecuteRequest request{
+      .Sql = u"SELECT USER FROM DUAL", .Class = TStatementClass::Query, .Prefetch = 1};
+  writer.Execute(request, 0, ToUtf8(request.Sql), TBindList(request, 4000));
+  EXPECT_EQ(Hex(writer),
+            "035E06028061000101150101"
+            "0D000000010104"
+            "7FFFFFFF"
+            "0000000000000000000000010000000000000000"
+            "15"
+            "53454C45435420555345522046524F4D204455414C"
+            "01010000000000000101"
+            "0000000000");
+}
+
+}  // namespace
+}  // namespace tervak
