@@ -87,21 +87,33 @@ class Output {
  public:
   explicit Output(String& into) : FInto(into) {}
   void Put(char16_t c) {
-    if (FLength == std::size(FText)) Flush();
+    Reserve(1);
     FText[FLength++] = c;
   }
   void Put(StringView text) {
-    for (char16_t c : text) Put(c);
+    if (text.size() > std::size(FText)) {
+      Flush();
+      FInto += text;
+      return;
+    }
+    Reserve(text.size());
+    for (char16_t c : text) FText[FLength++] = c;
   }
   void Number(unsigned value, int digits) {
-    char16_t text[10];
-    char16_t* p = std::end(text);
-    do {
-      *--p = static_cast<char16_t>(u'0' + value % 10);
-      value /= 10;
-      --digits;
-    } while (value != 0 || digits > 0);
-    Put({p, static_cast<size_t>(std::end(text) - p)});
+    Reserve(10);
+    if (digits == 2 && value < 100) {
+      Two(value);
+      return;
+    }
+    if (digits == 4 && value < 10000) {
+      Two(value / 100);
+      Two(value % 100);
+      return;
+    }
+    if (value >= static_cast<unsigned>(kPowers[digits]))
+      for (digits = 1; digits < 9 && value >= static_cast<unsigned>(kPowers[digits]);) ++digits;
+    char16_t* p = FText + (FLength += static_cast<size_t>(digits));
+    for (; digits > 0; --digits, value /= 10) *--p = static_cast<char16_t>(u'0' + value % 10);
   }
   void Cased(StringView text, bool lowerFirst, bool lowerRest) {
     bool lower = lowerFirst;
@@ -120,6 +132,16 @@ class Output {
   }
 
  private:
+  void Two(unsigned value) {
+    FText[FLength] = static_cast<char16_t>(u'0' + value / 10);
+    FText[FLength + 1] = static_cast<char16_t>(u'0' + value % 10);
+    FLength += 2;
+  }
+  void Reserve(size_t length) {
+    if (FLength + length > std::size(FText)) [[unlikely]]
+      Flush();
+  }
+
   String& FInto;
   char16_t FText[64];
   size_t FLength = 0;
@@ -238,7 +260,10 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
     switch (e.Kind) {
       case kLiteral:
       case kPunctuation:
-        out.Put(StringView(FLiterals).substr(e.Start, e.Length));
+        if (e.Length == 1)
+          out.Put(FLiterals[e.Start]);
+        else
+          out.Put({FLiterals.data() + e.Start, e.Length});
         break;
       case kEra:
         mark(year < 0 ? u"BC" : u"AD");

@@ -14,6 +14,15 @@ constexpr int kMinExponent = -65, kMaxExponent = 62;
 
 constexpr TOCINumberValue kZero{1, {0x80}};
 
+// The digit that a byte stands for, in positive and in negative values. A byte that is no digit, which no
+// server writes, counts as 0.
+constexpr std::array<std::array<uint8_t, 256>, 2> kDigits = [] {
+  std::array<std::array<uint8_t, 256>, 2> table{};
+  for (size_t digit = 0; digit < 100; ++digit)
+    table[0][digit + 1] = table[1][101 - digit] = static_cast<uint8_t>(digit);
+  return table;
+}();
+
 // A value taken apart, without zeros at either end. Count 0: zero, an infinity or no value at all.
 struct Decoded {
   bool Negative = false;
@@ -21,11 +30,9 @@ struct Decoded {
   int Count = 0;
   const uint8_t* Data = nullptr;
 
-  // A byte that is no digit, which no server writes, counts as 0.
-  int Digit(int i) const {
-    const unsigned digit = Negative ? 101u - Data[i] : Data[i] - 1u;
-    return digit < 100 ? static_cast<int>(digit) : 0;
-  }
+  const uint8_t* Digits = nullptr;
+
+  int Digit(int i) const { return Digits[Data[i]]; }
 };
 
 Decoded Decode(std::span<const uint8_t> value) {
@@ -34,6 +41,7 @@ Decoded Decode(std::span<const uint8_t> value) {
   if (value.size() > 21) value = value.first(21);
   d.Negative = !(value[0] & 0x80);
   d.Exponent = ((d.Negative ? ~value[0] : value[0]) & 0x7F) - 65;
+  d.Digits = kDigits[d.Negative].data();
   d.Data = value.data() + 1;
   d.Count = static_cast<int>(value.size()) - 1;
   if (d.Negative && (value.size() < 21 || value.back() == 102)) --d.Count;

@@ -58,7 +58,12 @@ Fields Split(TDateTime value) {
 
 TDateTime Join(TDateTime date, TDateTime time) { return date < 0 ? date - time : date + time; }
 
-void Pad(String& into, int value, int digits) { into += Format(u"%." + IntToStr(digits) + u"d", value); }
+void Pad(String& into, int value, int digits) {
+  char16_t text[10];
+  char16_t* p = std::end(text);
+  for (; value > 0 || digits > 0; value /= 10, --digits) *--p = static_cast<char16_t>(u'0' + value % 10);
+  into.append(p, std::end(text));
+}
 
 bool StartsWithText(StringView text, StringView start) {
   return !start.empty() && text.size() >= start.size() && AnsiSameText(text.substr(0, start.size()), start);
@@ -73,7 +78,7 @@ bool HasHalfDayMark(StringView format) {
       if (c == quote) quote = 0;
     } else if (c == u'"' || c == u'\'') {
       quote = c;
-    } else {
+    } else if ((c | 32) == u'a') {
       const StringView rest = format.substr(i);
       if (StartsWithText(rest, u"am/pm") || StartsWithText(rest, u"a/p") || StartsWithText(rest, u"ampm"))
         return true;
@@ -380,9 +385,13 @@ int LocalUtcOffset() {
 
 void SetLocalUtcOffset(std::optional<int> minutes) { fixedOffset = minutes.value_or(kSystemOffset); }
 
+void AppendDateTime(String& into, StringView format, TDateTime value, const TFormatSettings& settings) {
+  AppendFormatted(into, format.empty() ? u"c" : format, value, Split(value), settings);
+}
+
 String FormatDateTime(StringView format, TDateTime value, const TFormatSettings& settings) {
   String text;
-  AppendFormatted(text, format.empty() ? u"c" : format, value, Split(value), settings);
+  AppendDateTime(text, format, value, settings);
   return text;
 }
 

@@ -53,6 +53,8 @@ int LocalUtcOffset();                                // minutes east of UTC now,
 void SetLocalUtcOffset(std::optional<int> minutes);  // for tests; nullopt = the system's
 
 // Letters: y m d h n s z, m after h = minutes, am/pm, a/p, ampm, "quoted", / and : = the separators, c.
+void AppendDateTime(String& into, StringView format, TDateTime value,
+                    const TFormatSettings& settings = FormatSettings);
 String FormatDateTime(StringView format, TDateTime value, const TFormatSettings& settings = FormatSettings);
 String DateToStr(TDateTime value, const TFormatSettings& settings = FormatSettings);
 String TimeToStr(TDateTime value, const TFormatSettings& settings = FormatSettings);
