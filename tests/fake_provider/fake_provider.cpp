@@ -75,10 +75,7 @@ class TUpperSQLInfo : public TSQLInfo {
 
 class TMapRules : public TCRMapRules {
  public:
-  const TConverterManager& GetConverterManager() const override {
-    static const TConverterManager manager;
-    return manager;
-  }
+  const TConverterManager& GetConverterManager() const override { return TServer::Current().Converters; }
 };
 
 }  // namespace

@@ -48,6 +48,12 @@ struct TFailure {
   int Times = 1;  // -1 = from then on
 };
 
+class TConverters : public TConverterManager {
+ public:
+  using TConverterManager::AddFetchConverter;
+  using TConverterManager::AddOnDemandConverter;
+};
+
 class TServer {
  public:
   TServer();
@@ -58,6 +64,8 @@ class TServer {
   // For what Results has not; the base answers a statement without rows.
   std::function<TResult(TCRCommand& command)> OnExecute;
   std::map<String, std::vector<TRow>> MetaData;  // rows by kind in lower case, in the layout of the kind
+
+  TConverters Converters;  // what type mapping has; empty at first
 
   // What reached the server, in order: "connect", "disconnect", "start", "commit", "rollback", "savepoint
   // NAME", "release NAME", "rollback to NAME", "prepare SQL", "execute SQL", "row SQL" for each row of a
@@ -72,6 +80,7 @@ class TServer {
 
   // The next step that begins with this text fails.
   void Fail(String step, TFailure failure = {});
+  void ForgetFailures() { FFailures.clear(); }
   void Step(const String& step, TCRConnection* connection, TComponent* component);
 
  private:
