@@ -30,7 +30,7 @@ int TCRTablesInfo::IndexByAlias(StringView alias) const {
 
 TCRTableInfo* TCRTablesInfo::FindByNameAndAlias(StringView name, StringView alias) const {
   for (const auto& item : FItems)
-    if (Same(item->TableName, name) && (item->TableAlias.empty() || Same(item->TableAlias, alias)))
+    if (Same(item->TableName, name) && Same(item->TableAlias, alias))
       return item.get();
   return nullptr;
 }

@@ -32,8 +32,7 @@ class TCRTablesInfo {
 
   int IndexOf(StringView name) const;  // -1 = absent
   int IndexByAlias(StringView alias) const;
-  // The first entry of that name whose alias is the given one or empty; null when absent.
-  TCRTableInfo* FindByNameAndAlias(StringView name, StringView alias) const;
+  TCRTableInfo* FindByNameAndAlias(StringView name, StringView alias) const;  // null when absent
 
   void SetCaseSensitive(bool value) { FCaseSensitive = value; }
 

@@ -36,7 +36,7 @@ struct TResult {
   std::vector<TColumn> Columns;  // none: a statement without rows
   std::vector<TRow> Rows;
   int RowsProcessed = 0;
-  std::map<String, Variant> OutParams;
+  std::map<String, Variant> OutParams = {};
 };
 
 struct TFailure {
