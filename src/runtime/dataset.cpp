@@ -48,7 +48,7 @@ void TDataSet::SetActive(bool value) {
 
 void TDataSet::OpenCursor(bool infoOnly) {
   if (infoOnly) return InternalInitFieldDefs();
-  FDefaultFields = FFields.Count() == 0;
+  DetectDefaultFields();
   InternalOpen();
   FActiveBuffer = AllocRecordBuffer();
   FSpareBuffer = AllocRecordBuffer();
@@ -108,10 +108,13 @@ void TDataSet::CreateFields() {
         CreateField(FFields, def, !ObjectView);
     }
   };
+  FFieldsCreated = true;
   create(FieldDefs);
 }
 
-void TDataSet::DestroyFields() { FFields.Clear(); }
+void TDataSet::DestroyFields() {
+  if (std::exchange(FFieldsCreated, false)) FFields.Clear();
+}
 
 void TDataSet::BindFields(bool bind) {
   FHasCalcFields = false;
@@ -192,6 +195,20 @@ Variant TDataSet::GetStateFieldValue(TDataSetState state, TField& field) {
 void TDataSet::SetStateFieldValue(TDataSetState state, TField& field, const Variant& value) {
   TempState temp(*this, state);
   field.SetValue(value);
+}
+
+Variant TDataSet::ReadRecord(uint8_t* buffer, const String& names) {
+  GetCalcFields(buffer);
+  TempState temp(*this, dsCalcFields);
+  uint8_t* const saved = std::exchange(FCalcBuffer, buffer);
+  try {
+    Variant values = FieldValues(names);
+    FCalcBuffer = saved;
+    return values;
+  } catch (...) {
+    FCalcBuffer = saved;
+    throw;
+  }
 }
 
 void TDataSet::GetCalcFields(uint8_t* buffer) {
@@ -414,22 +431,16 @@ void TDataSet::BeginNewRecord(bool append) {
   CheckCanModify();
   Fire(BeforeInsert);
   DoBeforeScroll();
+  InternalInsert();
   // The new record remembers in front of which one it goes.
   const TBookmark place = GetBookmark();
   const TBookmarkFlag flag = append ? bfEOF : place.empty() ? bfBOF : bfInserted;
-  std::swap(FActiveBuffer, FSpareBuffer);
-  try {
-    InitRecordBuffer(FActiveBuffer);
-    SetBookmarkFlag(FActiveBuffer, flag);
-    if (!place.empty()) SetBookmarkData(FActiveBuffer, place);
-  } catch (...) {
-    std::swap(FActiveBuffer, FSpareBuffer);
-    throw;
-  }
-  FHasRecord = true;
+  InitRecordBuffer(FSpareBuffer);
+  SetBookmarkFlag(FSpareBuffer, flag);
+  if (!place.empty()) SetBookmarkData(FSpareBuffer, place);
+  ActivateSpare();
   FCursorHere = false;
   try {
-    InternalInsert();
     SetState(dsInsert);
     DoOnNewRecord();
     FModified = false;

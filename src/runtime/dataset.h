@@ -219,6 +219,7 @@ class TDataSet : public TComponent {
   // Takes up the record on which the store's cursor stands, else the next or prior one. `exact` raises
   // "Record not found" instead.
   virtual void Resync(bool exact = false);
+  Variant ReadRecord(uint8_t* buffer, const String& names);  // FieldValues of another record
   void GetCalcFields(uint8_t* buffer);  // computes calculated and lookup fields in it
   bool HasCalcFields() const { return FHasCalcFields; }
 
@@ -282,6 +283,7 @@ class TDataSet : public TComponent {
   bool FBof = true, FEof = true;
   bool FHasRecord = false;   // the active buffer holds one
   bool FCursorHere = false;  // the store's cursor stands on it
+  bool FFieldsCreated = false;  // by CreateFields
   bool FDefaultFields = false, FHasCalcFields = false, FUniDirectional = false;
 };
 

@@ -53,8 +53,8 @@ Variant TStringField::Value() {
 void TStringField::SetVarValue(const Variant& value) {
   const String text = value.ToString();
   const AnsiString bytes = WideToAnsi(text);
-  if (bytes.size() >= DataSize() || (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())))
-    RaiseTooLong();
+  if (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())) RaiseTooLong();
+  if (bytes.size() > UINT16_MAX) RaiseTooLong();
   SetData(bytes.c_str(), static_cast<uint16_t>(bytes.size()));
 }
 
@@ -77,9 +77,8 @@ Variant TWideStringField::Value() {
 
 void TWideStringField::SetVarValue(const Variant& value) {
   const String text = value.ToString();
-  if ((text.size() + 1) * 2 > DataSize() ||
-      (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())))
-    RaiseTooLong();
+  if (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())) RaiseTooLong();
+  if (text.size() > UINT16_MAX) RaiseTooLong();
   SetData(text.c_str(), static_cast<uint16_t>(text.size()));
 }
 

@@ -113,7 +113,6 @@ class TField : public TPersistent {
   [[noreturn]] void RaiseTooLong() const;
   // Room for a value of this field, terminator and length included; kept from call to call.
   uint8_t* Scratch();
-  size_t DataSize() const { return FDataSize; }
   virtual void Bind(const TFieldDef*) {}  // takes what only the column knows
 
  private:

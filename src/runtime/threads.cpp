@@ -4,8 +4,8 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <deque>
 #include <exception>
+#include <map>
 
 namespace tervak {
 
@@ -45,6 +45,8 @@ uint32_t GetTickCount() {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 struct TMainQueue {
   struct Entry {
     const void* Sender;
@@ -52,7 +54,7 @@ struct TMainQueue {
   };
   std::mutex Mutex;
   std::condition_variable Arrived;
-  std::deque<Entry> Entries;
+  std::multimap<Clock::time_point, Entry> Entries;  // by the time they are due; equals keep their order
 };
 
 TMainQueue& MainQueue() {
@@ -67,37 +69,47 @@ bool IsMainThread() {
   return main;
 }
 
-void PostToMain(const void* sender, std::function<void()> call) {
+void PostToMain(const void* sender, std::function<void()> call, uint32_t delayMs) {
   TMainQueue& queue = MainQueue();
   std::lock_guard lock(queue.Mutex);
-  queue.Entries.push_back({sender, std::move(call)});
+  queue.Entries.emplace(Clock::now() + std::chrono::milliseconds(delayMs),
+                        TMainQueue::Entry{sender, std::move(call)});
   queue.Arrived.notify_one();
 }
 
 void RemoveFromMainQueue(const void* sender) {
   TMainQueue& queue = MainQueue();
   std::lock_guard lock(queue.Mutex);
-  std::erase_if(queue.Entries, [&](auto& entry) { return entry.Sender == sender; });
+  std::erase_if(queue.Entries, [&](auto& entry) { return entry.second.Sender == sender; });
 }
 
 void ProcessMainQueue() {
   TMainQueue& queue = MainQueue();
+  const auto now = Clock::now();  // what is posted meanwhile waits for the next round
   while (true) {
     std::function<void()> call;
     {
       std::lock_guard lock(queue.Mutex);
-      if (queue.Entries.empty()) return;
-      call = std::move(queue.Entries.front().Call);
-      queue.Entries.pop_front();
+      const auto first = queue.Entries.begin();
+      if (first == queue.Entries.end() || first->first > now) return;
+      call = std::move(first->second.Call);
+      queue.Entries.erase(first);
     }
-    call();  // when it raises, the calls behind it wait for the next round
+    call();  // when it raises, the calls behind it wait for the next round too
   }
 }
 
 bool WaitMainQueue(uint32_t ms) {
   TMainQueue& queue = MainQueue();
+  const auto end = Clock::now() + std::chrono::milliseconds(ms);
   std::unique_lock lock(queue.Mutex);
-  return queue.Arrived.wait_for(lock, std::chrono::milliseconds(ms), [&] { return !queue.Entries.empty(); });
+  while (true) {
+    const auto due = queue.Entries.empty() ? end : queue.Entries.begin()->first;
+    const auto now = Clock::now();
+    if (!queue.Entries.empty() && due <= now) return true;
+    if (now >= end) return false;
+    queue.Arrived.wait_until(lock, std::min(due, end));
+  }
 }
 
 void SynchronizeWithMain(std::function<void()> call) {

@@ -32,7 +32,7 @@ uint32_t GetTickCount();  // monotonic milliseconds; wraps
 // Calls for the main thread, run in order by ProcessMainQueue. `sender` lets an object that ends take its
 // own calls back.
 bool IsMainThread();
-void PostToMain(const void* sender, std::function<void()> call);
+void PostToMain(const void* sender, std::function<void()> call, uint32_t delayMs = 0);
 void RemoveFromMainQueue(const void* sender);
 void ProcessMainQueue();
 bool WaitMainQueue(uint32_t ms);  // until something waits there; false = the time ran out
