@@ -9,7 +9,6 @@ namespace tervak {
 // A dataset asks one constant object of this class, or of a descendant that knows further types.
 class TFieldTypeMap {
  public:
-  constexpr TFieldTypeMap() = default;
   virtual ~TFieldTypeMap() = default;
   virtual TFieldType GetFieldType(TDataTypeCode type) const;  // raises "Unknown data type"
   // The sub type stands for a type that shares its field type with another one.

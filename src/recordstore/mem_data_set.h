@@ -13,12 +13,10 @@
 namespace tervak {
 
 // Options of LocateRecord; the first two are TLocateOption's.
-enum : int {
-  loNearest = 4,         // the first record that is not before the key will do
-  loNext = 8,            // search behind the current record
-  loUp = 16,             // search backwards
-  loPartialCompare = 32  // the key may stand anywhere in the value
-};
+constexpr int loNearest = 4;          // the first record that is not before the key will do
+constexpr int loNext = 8;             // search behind the current record
+constexpr int loUp = 16;              // search backwards
+constexpr int loPartialCompare = 32;  // the key may stand anywhere in the value
 
 struct TLocalMDLink {  // the master's value that a detail field must have
   const TFieldDesc* DetailField = nullptr;
@@ -94,7 +92,6 @@ class TMemDataSet : public TDataSet {
   void GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) override;
 
   // --- Editing
-  void Cancel() override;
   TUpdateStatus UpdateStatus() override;
   std::unique_ptr<TStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
 
@@ -109,7 +106,6 @@ class TMemDataSet : public TDataSet {
   virtual void ApplyUpdates(int kinds);
   void CommitUpdates();  // forgets what was applied
   void CancelUpdates();
-  void RestoreUpdates();
   void RevertRecord();
   bool UpdatesPending() const { return FData && FData->GetUpdatesPending(); }
   TUpdateAction GetUpdateResult();  // of the current record

@@ -199,8 +199,9 @@ class TDataSet : public TComponent {
   virtual TFieldClass GetFieldClass(const TFieldDef& def) { return GetFieldClass(def.DataType); }
   virtual bool AcceptFieldForDef(const TField& field,
                                  const TFieldDef& def);  // may a user's field show the column
-  void CreateFields();                                   // from the definitions
-  void DestroyFields();                                  // those made at open
+  void DetectDefaultFields() { FDefaultFields = FFields.Count() == 0 || FFieldsCreated; }
+  void CreateFields();   // from the definitions
+  void DestroyFields();  // those made at open
   void BindFields(bool bind);
   // Moving only forwards: Prior and Last raise, First opens the dataset anew.
   void SetUniDirectional(bool value) { FUniDirectional = value; }
@@ -220,7 +221,7 @@ class TDataSet : public TComponent {
   // "Record not found" instead.
   virtual void Resync(bool exact = false);
   Variant ReadRecord(uint8_t* buffer, const String& names);  // FieldValues of another record
-  void GetCalcFields(uint8_t* buffer);  // computes calculated and lookup fields in it
+  void GetCalcFields(uint8_t* buffer);                       // computes calculated and lookup fields in it
   bool HasCalcFields() const { return FHasCalcFields; }
 
   // --- State
@@ -281,8 +282,8 @@ class TDataSet : public TComponent {
   TDataSetState FState = dsInactive;
   bool FFiltered = false, FFound = false, FModified = false;
   bool FBof = true, FEof = true;
-  bool FHasRecord = false;   // the active buffer holds one
-  bool FCursorHere = false;  // the store's cursor stands on it
+  bool FHasRecord = false;      // the active buffer holds one
+  bool FCursorHere = false;     // the store's cursor stands on it
   bool FFieldsCreated = false;  // by CreateFields
   bool FDefaultFields = false, FHasCalcFields = false, FUniDirectional = false;
 };

@@ -1,0 +1,222 @@
+// TMemDataSet: filters, and following a master.
+#include "common/variant_equal.h"
+#include "recordstore/mem_data_set.h"
+
+namespace tervak {
+
+// --- Filters
+
+void TMemDataSet::ActivateFilters() {
+  if (!FData) return;
+  DeactivateFilters();
+  FData->FilterCaseInsensitive = FilterOptions() & foCaseInsensitive;
+  FData->FilterNoPartialCompare = FilterOptions() & foNoPartialCompare;
+  if (OnFilterRecord()) FData->OnFilterRecord = [this](uint8_t* recBuf) { return DoFilterRecord(recBuf); };
+  if (!Trim(Filter()).empty()) FData->SetFilterText(Filter());
+}
+
+void TMemDataSet::DeactivateFilters() {
+  if (!FData) return;
+  FData->OnFilterRecord = nullptr;
+  FData->SetFilterText({});
+}
+
+void TMemDataSet::FiltersChanged(bool goFirst) {
+  FData->FilterUpdated();
+  Resync();
+  if (goFirst) First();
+}
+
+void TMemDataSet::SetFiltered(bool value) {
+  if (Active()) {
+    CheckBrowseMode();
+    UpdateCursorPos();
+  }
+  if (value == Filtered()) return;
+  if (value)
+    ActivateFilters();
+  else
+    DeactivateFilters();
+  TDataSet::SetFiltered(value);
+  if (Active()) FiltersChanged(true);
+}
+
+void TMemDataSet::ChangeFilter(const String& text, int options) {
+  if (Active()) {
+    CheckBrowseMode();
+    UpdateCursorPos();
+  }
+  if (text == Filter() && options == FilterOptions()) return;
+  if (FData) {
+    FData->FilterCaseInsensitive = options & foCaseInsensitive;
+    FData->FilterNoPartialCompare = options & foNoPartialCompare;
+    FData->SetFilterText(Filtered() && !Trim(text).empty() ? text : String());
+  }
+  TDataSet::SetFilterText(text);
+  TDataSet::SetFilterOptions(options);
+  if (Active() && Filtered()) FiltersChanged(true);
+}
+
+void TMemDataSet::SetOnFilterRecord(TFilterRecordEvent event) {
+  if (Active()) {
+    CheckBrowseMode();
+    UpdateCursorPos();
+  }
+  TDataSet::SetOnFilterRecord(std::move(event));
+  if (!FData) return;
+  FData->OnFilterRecord = nullptr;
+  if (Filtered() && OnFilterRecord())
+    FData->OnFilterRecord = [this](uint8_t* recBuf) { return DoFilterRecord(recBuf); };
+  if (Active() && Filtered()) FiltersChanged(true);
+}
+
+bool TMemDataSet::DoFilterRecord(uint8_t* recBuf) {
+  TempState temp(*this, dsFilter);
+  uint8_t* const saved = std::exchange(FFilterRecBuf, recBuf);
+  bool accept = true;
+  try {
+    OnFilterRecord()(*this, accept);
+  } catch (...) {
+    InternalHandleException();
+  }
+  FFilterRecBuf = saved;
+  return accept;
+}
+
+// --- The link to the master
+
+String TMemDataSet::ExtractFieldName(StringView names, size_t& position) {
+  return tervak::ExtractFieldName(names, position);
+}
+
+void TMemDataSet::SetLocalMDFilter() {
+  if (!FData) return;
+  if (IsLocalMasterDetail())
+    FData->OnMasterDetailFilter = [this](uint8_t* recBuf) { return DoMasterDetailFilter(recBuf); };
+  else
+    FData->OnMasterDetailFilter = nullptr;
+}
+
+bool TMemDataSet::SetLocalMDLinks(TField* changed) {
+  std::vector<TLocalMDLink> old;
+  old.swap(FLocalMDLinks);
+  if (!HasLocalMDFields() || !IsMasterActive()) return false;
+  TDataSet& master = *MasterSource()->DataSet();
+  bool differs = false;
+  size_t m = 0, d = 0;
+  while (m < FMasterFields.size() && d < FDetailFields.size()) {
+    TField* masterField = master.FindField(ExtractFieldName(FMasterFields, m));
+    const TField* detailField = FindField(ExtractFieldName(FDetailFields, d));
+    if (!masterField || !detailField) continue;
+    TLocalMDLink link;
+    link.DetailField = GetFieldDesc(*detailField);
+    if (!link.DetailField) throw Exception(Format(u"Field %s not found", detailField->FieldName()));
+    link.MasterValue = masterField->Value();
+    link.Value = ConvertLocateValues(link.MasterValue, link.DetailField->GetMapDataType(), true);
+    const size_t index = FLocalMDLinks.size();
+    differs = differs || changed == masterField || index >= old.size() ||
+              old[index].DetailField != link.DetailField ||
+              !VarEqual(old[index].MasterValue, link.MasterValue);
+    FLocalMDLinks.push_back(std::move(link));
+  }
+  return differs || FLocalMDLinks.size() != old.size();
+}
+
+bool TMemDataSet::DoMasterDetailFilter(uint8_t* recBuf) {
+  if (IsMasterActive() && MasterSource()->DataSet()->IsEmpty()) return false;
+  for (const TLocalMDLink& link : FLocalMDLinks) {
+    const bool null = FData->GetNull(link.DetailField, recBuf);
+    if (link.Value.IsNull != null) return false;
+    if (!null && FData->CompareFieldValue(link.Value, link.DetailField, recBuf, vcNone, true) != 0)
+      return false;
+  }
+  return true;
+}
+
+void TMemDataSet::MasterChanged(TField* field) {
+  ReleaseAllRecBufs();
+  if (!IsMasterActive() || MasterSource()->DataSet()->State() == dsSetKey || !UpdateLocalMDLinks(field))
+    return;
+  if (FDetailTimer && FDetailTimer->Interval() > 0) {
+    FDetailTimer->SetEnabled(false);
+    FDetailTimer->SetEnabled(true);
+  } else {
+    DoDetailTimer();
+  }
+}
+
+void TMemDataSet::DoDetailTimer() {
+  if (FDetailTimer) FDetailTimer->SetEnabled(false);
+  if (Active() && IsLocalMasterDetail()) FiltersChanged(true);
+}
+
+void TMemDataSet::RefreshDetail() {
+  if (!Active()) return;
+  UpdateLocalMDLinks(nullptr);
+  FiltersChanged(false);
+}
+
+void TMemDataSet::SetMasterSource(TDataSource* source) {
+  if (source == MasterSource()) return;
+  if (IsLinkedTo(source)) DatabaseError(u"Circular data links are not allowed", this);
+  const bool linked = HasLocalMDFields();
+  FDetailLink.SetDataSource(source);
+  SetLocalMDFilter();
+  if (linked || HasLocalMDFields()) RefreshDetail();
+}
+
+void TMemDataSet::ChangeLinkFields(String& names, const String& value) {
+  if (value == names) return;
+  const bool linked = HasLocalMDFields();
+  names = value;
+  SetLocalMDFilter();
+  if (linked || HasLocalMDFields()) RefreshDetail();
+}
+
+void TMemDataSet::SetDetailDelay(int ms) {
+  if (ms == FDetailDelay) return;
+  FDetailDelay = ms;
+  if (!FDetailTimer) {
+    FDetailTimer = New<TCRTimer>();
+    FDetailTimer->SetEnabled(false);
+    FDetailTimer->SetOnTimer([this] { DoDetailTimer(); });
+  }
+  FDetailTimer->SetInterval(static_cast<uint32_t>(std::max(ms, 0)));
+}
+
+void TMemDataSet::GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) {
+  master.clear();
+  detail.clear();
+  if (!HasLocalMDFields() || !IsMasterActive()) return;
+  size_t m = 0, d = 0;
+  while (m < FMasterFields.size() && d < FDetailFields.size()) {
+    TField* masterField = MasterSource()->DataSet()->FindField(ExtractFieldName(FMasterFields, m));
+    TField* detailField = FindField(ExtractFieldName(FDetailFields, d));
+    if (!masterField) continue;
+    master.push_back(masterField);
+    if (detailField) detail.push_back(detailField);
+  }
+}
+
+TDataSet* TDADetailDataLink::GetDetailDataSet() { return &FDetail; }
+
+void TDADetailDataLink::ActiveChanged() {
+  if (Active() && FDetail.Active() && !FDetail.Destroying()) FDetail.MasterChanged(nullptr);
+}
+
+void TDADetailDataLink::RecordChanged(TField* field) {
+  if (!FDetail.Active() || (field && field->DataSet() != DataSet())) return;
+  if (field) {
+    if (FDetail.State() == dsEdit || FDetail.State() == dsInsert) return;
+    if (DataSet()->State() == dsInsert) return;  // a new master has no details yet
+  }
+  FDetail.MasterChanged(field);
+}
+
+void TDADetailDataLink::CheckBrowseMode() {
+  if (!FDetail.Active()) return;
+  const bool editing = FDetail.State() == dsEdit || FDetail.State() == dsInsert;
+  if (!(editing && DataSet()->State() == dsInsert)) FDetail.CheckBrowseMode();
+}
+
+}  // namespace tervak

@@ -1,0 +1,372 @@
+// TMemDataSet: finding records by their values.
+#include <algorithm>
+
+#include "common/memory.h"
+#include "recordstore/mem_data_set.h"
+
+namespace tervak {
+
+// --- The values searched for
+
+namespace {
+
+TFieldValue KeyOf(const void* data, size_t size, size_t length, TDataTypeCode type) {
+  TFieldValue key;
+  key.Buffer.resize(size + 2);  // a NUL of either width behind text
+  CopyBuffer(data, key.Buffer.data(), static_cast<ptrdiff_t>(size));
+  key.Data = key.Buffer.data();
+  key.Len = static_cast<uint16_t>(length);
+  key.DataType = type;
+  return key;
+}
+
+template <class T>
+TFieldValue NumberKey(const T& value, TDataTypeCode type) {
+  return KeyOf(&value, sizeof(T), 0, type);
+}
+
+TFieldValue NullKey(TDataTypeCode type) {
+  TFieldValue key;
+  key.DataType = type;
+  key.IsNull = true;
+  return key;
+}
+
+template <class T>
+T Narrow(const Variant& value) {
+  const int64_t number = value.ToInt64();
+  if (number < int64_t{std::numeric_limits<T>::min()} || number > int64_t{std::numeric_limits<T>::max()})
+    throw EConvertError(Format(u"'%s' is out of range", value.ToString()));
+  return static_cast<T>(number);
+}
+
+bool IsByteText(TDataTypeCode type) {
+  switch (type) {
+    case dtString:
+    case dtExtString:
+    case dtBoolean:
+    case dtBytes:
+    case dtVarBytes:
+    case dtExtVarBytes:
+    case dtBlob:
+    case dtMemo:
+    case dtGuid:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+// The key in the form in which the store compares values. Texts for other types are parsed, or else compared
+// as texts.
+TFieldValue TMemDataSet::ConvertLocateValues(const Variant& value, TDataTypeCode type, bool parseStrings) {
+  if (value.IsClear()) return NullKey(type);
+  if (value.IsStr() && !parseStrings && !IsByteText(type)) type = dtWideString;
+  switch (type) {
+    case dtString:
+    case dtExtString:
+    case dtBlob:
+    case dtMemo:
+    case dtVariant:
+    case dtGuid: {
+      const AnsiString text = value.ToAnsi();
+      const bool inRecord = type == dtString || type == dtExtString;
+      if (text.empty() && inRecord && (FData->SetEmptyStrToNull || FData->EmptyStrIsNull))
+        return NullKey(dtString);
+      return KeyOf(text.data(), text.size(), text.size(), dtString);
+    }
+    case dtWideString:
+    case dtExtWideString:
+    case dtWideMemo: {
+      const String text = value.ToString();
+      if (text.empty() && type != dtWideMemo && (FData->SetEmptyStrToNull || FData->EmptyStrIsNull))
+        return NullKey(dtWideString);
+      return KeyOf(text.data(), text.size() * 2, text.size(), dtWideString);
+    }
+    case dtInt8:
+    case dtInt16:
+    case dtInt32:
+    case dtUInt8:
+    case dtUInt16:
+      return NumberKey(Narrow<int32_t>(value), dtInt32);
+    case dtInt64:
+      return NumberKey(value.ToInt64(), type);
+    case dtUInt32:
+      return NumberKey(Narrow<uint32_t>(value), type);
+    case dtUInt64:
+      return NumberKey(value.ToUInt64(), type);
+    case dtSingle:
+      return NumberKey(static_cast<float>(value.ToDouble()), type);
+    case dtFloat:
+    case dtCurrency:
+    case dtExtended:
+      return NumberKey(value.ToDouble(), type);
+    case dtBCD:
+      return NumberKey(value.ToCurrency(), type);
+    case dtFMTBCD:
+      return NumberKey(value.ToBcd(), type);
+    case dtDate:
+      return NumberKey(value.IsStr() ? StrToDate(value.ToString()) : value.ToDate(), dtFloat);
+    case dtTime:
+      return NumberKey(value.IsStr() ? StrToTime(value.ToString()) : value.ToDate(), dtFloat);
+    case dtDateTime:
+      return NumberKey(value.ToDate(), dtFloat);
+    case dtSQLTimeStamp:
+      return NumberKey(value.ToSQLTimeStamp(), type);
+    case dtSQLTimeStampOffset:
+      return NumberKey(value.ToSQLTimeStampOffset(), type);
+    case dtBoolean:
+      return NumberKey(int16_t{value.ToBoolean()}, type);
+    case dtBytes:
+    case dtVarBytes:
+    case dtExtVarBytes: {
+      const Bytes bytes = value.ToBytes();
+      return KeyOf(bytes.data(), bytes.size(), bytes.size(), dtBytes);
+    }
+    default:
+      throw EConvertError(u"Cannot convert type");
+  }
+}
+
+// --- The search
+
+bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& values, int options,
+                               bool keepPosition) {
+  if (fields.empty()) return false;
+  CheckBrowseMode();
+  UpdateCursorPos();
+  CursorPosChanged();
+
+  struct Search {  // what must be put back, whatever happens
+    TMemDataSet& DataSet;
+    TRecBookmark Start;
+    bool Stay = false;
+    explicit Search(TMemDataSet& dataSet) : DataSet(dataSet) {
+      dataSet.FData->GetBookmark(Start);
+      dataSet.FLocating = true;
+    }
+    ~Search() {
+      TData& data = *DataSet.FData;
+      Quietly([&] {
+        if (!Stay && !(data.GetBOF() && data.GetEOF())) data.SetToBookmark(&Start);
+      });
+      DataSet.FLocating = false;
+    }
+  };
+  const auto compareOptions = static_cast<TValueCompareOptions>(
+      (options & loCaseInsensitive ? vcCaseInsensitive : 0) | (options & loPartialKey ? vcPartialKey : 0) |
+      (options & loPartialCompare ? vcContains : 0));
+  const bool up = options & loUp, next = options & loNext, nearest = options & loNearest;
+  uint8_t* const record = SpareBuffer();
+  ReleaseRecBuf(record, true);
+
+  std::vector<Variant> keyValues(fields.size(), Variant::Null());
+  if (values.Type() == varVariantArray || values.Type() == varVariantArrayRef) {
+    const Variant::Array& items = values.Items();
+    std::copy_n(items.begin(), std::min(items.size(), fields.size()), keyValues.begin());
+  } else {
+    keyValues[0] = values;
+  }
+
+  // The leading sort columns among the keys can be searched by halving.
+  TMemData* mem = MemData();
+  size_t sorted = 0;
+  if (mem && !(options & (loPartialKey | loNearest | loPartialCompare))) {
+    for (int i = 0; i < mem->GetIndexFieldCount() && sorted < fields.size(); ++i) {
+      const TSortColumn& column = mem->GetIndexField(i);
+      if ((column.SortType == stCaseInsensitive) != bool(options & loCaseInsensitive)) break;
+      if (column.FieldDesc->GetMapDataType() != column.FieldDesc->DataType())
+        break;  // sorted as it is stored
+      const auto found =
+          std::find(fields.begin() + static_cast<ptrdiff_t>(sorted), fields.end(), column.FieldDesc);
+      if (found == fields.end()) break;
+      std::swap(keyValues[sorted], keyValues[static_cast<size_t>(found - fields.begin())]);
+      std::swap(fields[sorted], *found);
+      ++sorted;
+    }
+  }
+  std::vector<TFieldValue> keys;
+  const auto convert = [&] {
+    keys.clear();
+    for (size_t i = 0; i < fields.size(); ++i)
+      keys.push_back(ConvertLocateValues(keyValues[i], fields[i]->GetMapDataType(), i < sorted));
+  };
+  try {
+    convert();
+  } catch (const EConvertError&) {
+    sorted = 0;  // texts that are no values of their fields are compared as texts
+    try {
+      convert();
+    } catch (const EConvertError&) {
+      return false;
+    }
+  }
+  const bool calculated = std::any_of(
+      fields.begin(), fields.end(), [](TFieldDesc* field) { return field->FieldDescKind == fdkCalculated; });
+
+  bool found = false;
+  {
+    Search search(*this);
+    const auto compareSorted = [&](uint8_t* rec) {  // of the keys with a record, by the sort order
+      for (size_t i = 0; i < sorted; ++i) {
+        const TSortColumn& column = mem->GetIndexField(static_cast<int>(i));
+        const bool nullA = keys[i].IsNull, nullB = FData->GetNull(fields[i], rec);
+        const int order = nullA || nullB ? nullB - nullA
+                                         : FData->CompareFieldValue(keys[i], fields[i], rec,
+                                                                    FData->GetSortOptions(column.SortType));
+        if (order != 0) return column.DescendingOrder ? -order : order;
+      }
+      return 0;
+    };
+    // 0 = matches; below 0 the first key that differs sorts before the record's value.
+    const auto compare = [&](uint8_t* rec) {
+      for (size_t i = 0; i < fields.size(); ++i) {
+        const bool null = FData->GetNull(fields[i], rec);
+        if (keys[i].IsNull != null) return 1;
+        const int order = null ? 0 : FData->CompareFieldValue(keys[i], fields[i], rec, compareOptions, true);
+        if (order != 0) return order;
+      }
+      return 0;
+    };
+
+    bool scan = true, standing = false;  // standing: the first record to look at is the current one
+    if (sorted > 0) {
+      const auto at = [&](size_t recNo) {
+        uint8_t* rec = mem->FillRecordNoCache()[recNo - 1]->Record();
+        if (!calculated) return rec;
+        std::copy_n(rec, FData->DataSize(), record);
+        GetCalcFields(record);
+        return record;
+      };
+      const size_t current = static_cast<size_t>(std::max(FData->GetRecordNo(), 0));
+      size_t low = next && !up ? current + 1 : 1;
+      size_t high = mem->FillRecordNoCache().size() + 1;
+      if (up && current > 0) high = std::min(high, current);
+      const size_t first = low, end = high;
+      while (low < high) {  // the first record that is not before the keys; upwards the first behind them
+        const size_t middle = low + (high - low) / 2;
+        const int order = compareSorted(at(middle));
+        if (order > 0 || (order == 0 && up))
+          low = middle + 1;
+        else
+          high = middle;
+      }
+      if (up) --low;
+      standing = low >= first && low < end && compareSorted(at(low)) == 0;
+      scan = standing;
+      if (standing) FData->SetRecordNo(static_cast<int>(low));
+    } else if (!next && !up) {
+      FData->SetToBegin();
+    }
+    while (scan) {
+      if (standing)
+        FData->GetRecord(record);
+      else if (up)
+        FData->GetPriorRecord(record);
+      else
+        FData->GetNextRecord(record);
+      standing = false;
+      if (up ? FData->GetBOF() : FData->GetEOF()) {
+        found = nearest;
+        break;
+      }
+      if (calculated) GetCalcFields(record);
+      const int order = compare(record);
+      found = order == 0 || (nearest && order < 0);
+      scan = !found && (sorted == 0 || compareSorted(record) == 0);
+    }
+    search.Stay = found && !keepPosition;
+  }
+  if (std::exchange(FResyncRequested, false)) DeferredResync();
+  return found;
+}
+
+namespace {
+
+std::vector<TFieldDesc*> DescsOf(TData& data, const String& names) {
+  std::vector<TFieldDesc*> descs;
+  for (size_t position = 0; position < names.size();)
+    descs.push_back(data.FieldByName(ExtractFieldName(names, position)));
+  return descs;
+}
+
+}  // namespace
+
+bool TMemDataSet::Locate(const String& keyFields, const Variant& keyValues, int options) {
+  DoBeforeScroll();
+  CheckActive();
+  if (!LocateRecord(DescsOf(*FData, keyFields), keyValues, options & (loCaseInsensitive | loPartialKey),
+                    false))
+    return false;
+  Resync(true);
+  DoAfterScroll();
+  return true;
+}
+
+bool TMemDataSet::Locate(const std::vector<TField*>& keyFields, const Variant& keyValues, int options) {
+  DoBeforeScroll();
+  CheckActive();
+  std::vector<TFieldDesc*> descs;
+  for (TField* field : keyFields)
+    if (field) descs.push_back(GetFieldDesc(*field));
+  if (!LocateRecord(std::move(descs), keyValues, options & (loCaseInsensitive | loPartialKey), false))
+    return false;
+  Resync(true);
+  DoAfterScroll();
+  return true;
+}
+
+Variant TMemDataSet::Lookup(const String& keyFields, const Variant& keyValues, const String& resultFields) {
+  CheckActive();
+  if (Filtered()) {  // what OnFilterRecord goes by may have changed
+    CheckBrowseMode();
+    const TBookmark place = GetBookmark();
+    FData->FilterUpdated();
+    if (BookmarkValid(place))
+      InternalGotoBookmark(place);
+    else
+      InternalFirst();
+    Resync();
+  }
+  if (!LocateRecord(DescsOf(*FData, keyFields), keyValues, 0, true)) return Variant::Null();
+  return ReadRecord(SpareBuffer(), resultFields);
+}
+
+bool TMemDataSet::FindRecord(bool restart, bool forward) {
+  CheckBrowseMode();
+  DoBeforeScroll();
+  SetFound(false);
+  UpdateCursorPos();
+  CursorPosChanged();
+  // The filters govern the search even while the dataset shows all records.
+  const bool install = !Filtered();
+  const auto finish = [&] {
+    FData->EndFindRecord();
+    if (install) DeactivateFilters();
+  };
+  if (install) ActivateFilters();
+  FData->BeginFindRecord();
+  try {
+    if (forward) {
+      if (restart) FData->SetToBegin();
+      FData->GetNextRecord(nullptr);
+    } else {
+      if (restart) FData->SetToEnd();
+      FData->GetPriorRecord(nullptr);
+    }
+  } catch (...) {
+    finish();
+    throw;
+  }
+  finish();
+  if (!FData->GetBOF() && !FData->GetEOF()) {
+    Resync(true);
+    SetFound(true);
+    DoAfterScroll();
+  }
+  return Found();
+}
+
+}  // namespace tervak
