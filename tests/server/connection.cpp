@@ -1,0 +1,402 @@
+// From the connect packet to a session that is logged on.
+//
+// Connect (offsets from the packet's start): version 8, lowest version 10, SDU 14, connect data's length 24
+// and offset 26, connect flags 32 and 33, wide SDU 58. Accept: version 8, SDU 12, TDU 14, flags 22 and 23,
+// wide ones 32, 36.
+#include <openssl/evp.h>
+
+#include <algorithm>
+
+#include "server/session.h"
+
+namespace tervak::standin {
+
+namespace {
+
+// The value of (NAME=...) in a connect descriptor.
+std::string Field(const std::string& descriptor, const std::string& name) {
+  std::string d = Upper(descriptor), n = "(" + name + "=";
+  size_t at = d.find(n);
+  if (at == std::string::npos) return {};
+  at += n.size();
+  return descriptor.substr(at, descriptor.find(')', at) - at);
+}
+
+// Types of message structures that a client of the universal number form must list.
+const int kStructures[][2] = {{290, 294}, {298, 313}, {315, 323}, {327, 329}, {331, 331}, {333, 346},
+                              {348, 349}, {354, 355}, {359, 359}, {363, 363}, {380, 391}, {393, 401},
+                              {404, 407}, {413, 427}, {429, 433}, {435, 467}};
+
+uint32_t VersionNumber(const std::string& text) {
+  int v[5] = {};
+  sscanf(text.c_str(), "%d.%d.%d.%d.%d", &v[0], &v[1], &v[2], &v[3], &v[4]);
+  if (v[0] >= 18) return v[0] << 24 | v[1] << 16 | v[2] << 12 | v[3] << 4 | v[4];
+  return v[0] << 24 | v[1] << 20 | v[2] << 12 | v[3] << 8 | v[4];
+}
+
+}  // namespace
+
+Session::Session(int socket, const std::atomic<bool>& stopping, std::shared_ptr<Database> database,
+                 const StandInServer::Faults& faults, int id, uint16_t port,
+                 std::function<void(const std::string&)> log)
+    : FWire(socket, stopping),
+      FDatabase(std::move(database)),
+      FOptions(FDatabase->FOptions),
+      FFaults(faults),
+      FId(id),
+      FPort(port),
+      FLog(std::move(log)) {}
+
+void Session::Refuse(int error) {
+  std::string text = "(DESCRIPTION=(TMP=)(VSNNUM=" + std::to_string(VersionNumber(FOptions.version)) +
+                     ")(ERR=" + std::to_string(error) +
+                     ")(ERROR_STACK=(ERROR=(CODE=" + std::to_string(error) + ")(EMFI=4))))";
+  FWire.WritePacket(kRefuse, Big(0x2200, 2) + Big(text.size(), 2) + text);
+}
+
+bool Session::Connect() {
+  bool resent = false;
+  for (;;) {
+    Packet p = FWire.ReadPacket();
+    if (p.type != kConnect || p.body.size() < 50) throw Disconnected("no connect packet");
+    if (FFaults.resend && !resent) {
+      resent = true;
+      FWire.WritePacket(kResend, "");
+      continue;
+    }
+    auto at = [&](size_t offset, int width) { return ReadBig(p.body, offset - 8, width); };
+    auto version = static_cast<int>(at(8, 2)), lowest = static_cast<int>(at(10, 2));
+    size_t length = at(24, 2), offset = at(26, 2);
+    std::string data;
+    if (offset + length <= p.body.size() + 8) {
+      data = p.body.substr(offset - 8, length);
+    } else {  // long descriptors follow in a packet of their own
+      Packet more = FWire.ReadPacket();
+      if (more.type != kData) throw Disconnected("connect data missing");
+      data = more.body.substr(2);
+    }
+    if (FFaults.refuse) return Refuse(FFaults.refuse), false;
+    if (FFaults.redirect && !(p.flags & 4)) {
+      std::string address = "(ADDRESS=(PROTOCOL=TCP)(HOST=127.0.0.1)(PORT=" + std::to_string(FPort) + "))";
+      FWire.WritePacket(kRedirect, Big(address.size(), 2) + address);
+      return false;
+    }
+    std::string sid = Field(data, "SID"), service = Field(data, "SERVICE_NAME");
+    if (!service.empty()) {
+      if (Lower(service) != Lower(FOptions.service)) return Refuse(12514), false;
+    } else if (Lower(sid) != Lower(FOptions.sid)) {
+      return Refuse(12505), false;
+    }
+    if (lowest > FOptions.packetVersion) return Refuse(12618), false;
+    version = std::min(version, FOptions.packetVersion);
+    bool services = !((at(32, 1) & 4) && (at(33, 1) & 4));
+    bool wide = version >= 315 && p.body.size() >= 62;
+    size_t sdu = std::min<size_t>(wide ? at(58, 4) : at(14, 2), 8192);
+    if (sdu < 512) throw Disconnected("SDU too small");
+    std::string flags = Big(services ? 0x4141 : 0x0404, 2);
+    std::string accept = Big(version, 2) + Big(wide ? 0x0c41 : 0, 2) + Big(wide ? 0 : sdu, 2) +
+                         Big(wide ? 0 : 32767, 2) + std::string("\x01\0", 2) + Big(0, 2) +
+                         Big(wide ? 41 : 32, 2) + flags + std::string(8, '\0');
+    if (wide) accept += Big(sdu, 4) + Big(2097152, 4) + std::string(1, '\0');
+    FWire.FCutAfter = FFaults.cutAfterBytes;
+    FWire.FGarbleAt = FFaults.garbleAtByte;
+    FWire.WritePacket(kAccept, accept);
+    FWire.FWideLengths = wide;
+    FWire.FDataSize = sdu;
+    return !services || NetworkServices();
+  }
+}
+
+// The client's offers (supervisor, authentication, encryption, integrity) and the server's choice: nothing.
+bool Session::NetworkServices() {
+  if (FWire.Raw(4) != "\xde\xad\xbe\xef") throw Disconnected("no network services");
+  auto number = [&](int width) { return ReadBig(FWire.Raw(width), 0, width); };
+  size_t length = number(2);
+  number(4);
+  size_t services = number(2), read = 13;
+  number(1);
+  std::set<int> kinds;
+  bool plain = true;
+  for (size_t s = 0; s < services; ++s) {
+    auto kind = static_cast<int>(number(2));
+    size_t fields = number(2);
+    number(4);
+    read += 8;
+    kinds.insert(kind);
+    for (size_t f = 0; f < fields; ++f) {
+      size_t size = number(2);
+      auto type = number(2);
+      std::string data = FWire.Raw(size);
+      read += 4 + size;
+      if ((kind == 2 || kind == 3) && type == 1) plain = plain && data.find('\0') != std::string::npos;
+    }
+  }
+  if (read != length)
+    throw Disconnected("network services: length " + std::to_string(length) + ", found " +
+                       std::to_string(read));
+  if (kinds != std::set<int>{1, 2, 3, 4}) throw Disconnected("network services: four are expected");
+  std::string version = Big(VersionNumber(FOptions.version), 4), body;
+  auto field = [](int type, const std::string& data) { return Big(data.size(), 2) + Big(type, 2) + data; };
+  auto service = [&](int kind, int fields, int error, const std::string& data) {
+    body += Big(kind, 2) + Big(fields, 2) + Big(error, 4) + data;
+  };
+  int refusal = FFaults.requireEncryption || !plain ? 12660 : 0;
+  service(4, 3, 0,
+          field(5, version) + field(6, Big(0x1f, 2)) +
+              field(1, std::string("\xde\xad\xbe\xef\0\x03\0\0\0\x02\0\x04\0\x01", 14)));
+  service(1, 2, 0, field(5, version) + field(6, Big(0xfbff, 2)));
+  service(2, 2, refusal, field(5, version) + field(2, std::string(1, '\0')));
+  service(3, 2, 0, field(5, version) + field(2, std::string(1, '\0')));
+  FWire.PutRaw("\xde\xad\xbe\xef");
+  FWire.PutRaw(Big(body.size() + 13, 2) + version + Big(4, 2) + Big(0, 1) + body);
+  FWire.Flush();
+  return refusal == 0;
+}
+
+void Session::ProtocolMessage() {
+  if (FWire.Byte() != 1) throw Disconnected("no protocol message");
+  bool six = false;
+  while (uint8_t v = FWire.Byte()) six = six || v == 6;
+  if (!six) throw Disconnected("protocol version 6 is not offered");
+  while (FWire.Byte()) {
+  }
+  FWire.PutRaw(std::string("\x01\x06\0Stand-in/Linux\0", 18));
+  FWire.PutRaw("\x69\x03\x01");            // 873, little endian; flags
+  FWire.PutRaw(std::string("\x02\0", 2));  // two elements of 5 bytes
+  FWire.PutRaw(std::string(10, '\x01'));
+  // F[5] and F[6] say how far the character sets are away.
+  std::string f(5, '\x01');
+  f += std::string("\x03\x02", 2) + std::string(5, '\0') + Big(873, 2) + Big(2000, 2) + std::string(4, '\0');
+  FWire.PutRaw(Big(f.size(), 2) + f);
+  std::string caps(FOptions.level >= 7 ? 40 : 33, '\0');
+  struct {
+    int at;
+    uint8_t value;
+  } const known[] = {{0, 6},  {1, 1},     {2, 1},     {3, 1},     {4, 0x2f},  {5, 1},
+                     {6, 1},  {15, 0x7f}, {16, 0xff}, {17, 3},    {18, 0x0b}, {19, 3},
+                     {21, 1}, {23, 0xff}, {24, 1},    {26, 0xff}, {27, 1}};
+  for (auto& k : known) caps[k.at] = static_cast<char>(k.value);
+  caps[7] = static_cast<char>(FOptions.level);
+  if (caps.size() > 37) caps[37] = static_cast<char>(FOptions.shortPieces ? 0x5f : 0x7f);
+  std::string runtime("\x02\x01\0\0\x18\0\x04", 7);
+  FWire.PutByte(static_cast<int>(caps.size()));
+  FWire.PutRaw(caps);
+  FWire.PutByte(static_cast<int>(runtime.size()));
+  FWire.PutRaw(runtime);
+  FWire.Flush();
+}
+
+void Session::DataTypes() {
+  if (FWire.Byte() != 2) throw Disconnected("no data-type message");
+  std::string charsets = FWire.Raw(4);
+  int charset = static_cast<uint8_t>(charsets[0]) | static_cast<uint8_t>(charsets[1]) << 8;
+  FWire.Byte();
+  std::string compile = FWire.Raw(FWire.Byte()), runtime = FWire.Raw(FWire.Byte());
+  if (runtime.size() > 1 && runtime[1] & 1)
+    throw Disconnected("only the universal number form is spoken here");
+  auto cap = [&](size_t i) { return i < compile.size() ? static_cast<uint8_t>(compile[i]) : 0; };
+  FLevel = std::min<int>(FOptions.level, cap(7));
+  FCap15 = cap(15) & 0x7f;
+  FCap16 = static_cast<uint8_t>(cap(16));
+  FCap37 = FOptions.level >= 7 ? cap(37) & (FOptions.shortPieces ? 0x5f : 0x7f) : 0;
+  FLongStrings = FOptions.level >= 7 && runtime.size() > 6 && runtime[6] & 4;
+  FWire.FLongPieces = FCap37 & 0x20;
+  std::string rows;
+  auto number = [&] { return static_cast<int>(ReadBig(FWire.Raw(2), 0, 2)); };
+  while (int type = number()) {
+    int wire = number();
+    rows += Big(type, 2) + Big(wire, 2);
+    if (wire == 0) continue;
+    int representation = number();
+    if (number() != 0) throw Disconnected("data-type table: row " + std::to_string(type));
+    rows += Big(representation, 2) + Big(0, 2);
+    if (representation == 1 || representation == 10) FTypes.insert(type);
+  }
+  for (auto [from, to] : kStructures)
+    for (int t = from; t <= to; ++t)
+      if (!FTypes.count(t) && FMissing.empty())
+        FMissing = "message structure " + std::to_string(t) + " is not in the client's table";
+  if (charset != 873 && charset != 871) FMissing = "client character set " + std::to_string(charset);
+  FWire.PutByte(2);
+  FWire.PutRaw(rows + Big(0, 2));
+  FWire.Flush();
+}
+
+static std::map<std::string, std::string> ReadPairs(Wire& wire, int64_t count) {
+  std::map<std::string, std::string> pairs;
+  for (int64_t i = 0; i < count; ++i) {
+    std::string key = wire.Text(), value = wire.Text();
+    wire.Int();
+    while (!value.empty() && value.back() == '\0') value.pop_back();
+    pairs[key] = value;
+  }
+  return pairs;
+}
+
+static std::string UserOf(const std::string& name) {
+  return name.size() > 1 && name.front() == '"' ? name.substr(1, name.size() - 2) : Upper(name);
+}
+
+// Function 76: the user's name comes, salt and server key go.
+void Session::LogonOne() {
+  bool named = FWire.Pointer();
+  FWire.Int();
+  FWire.Int();
+  FWire.Pointer();
+  int64_t count = FWire.Int();
+  FWire.Pointer(), FWire.Pointer();
+  if (named) FUser = UserOf(FWire.Bytes());
+  ReadPairs(FWire, count);
+  FPending = false;
+  if (!FMissing.empty()) throw OraError(3120, "two-task conversion routine: " + FMissing);
+  std::string password = Hex(RandomBytes(16));  // for a user that does not exist: nobody can tell
+  {
+    std::lock_guard lock(FDatabase->FUsersLock);
+    auto found = FDatabase->FUsers.find(FUser);
+    if (found != FDatabase->FUsers.end()) password = found->second;
+  }
+  FKeys = std::make_unique<LogonKeys>(FOptions.verifier, FOptions.mixedSessionKey, FUser, password);
+  std::vector<std::tuple<std::string, std::string, int>> pairs = {
+      {"AUTH_SESSKEY", FKeys->EncryptedServerKey(), 0},
+      {"AUTH_VFR_DATA", Hex(FKeys->Salt()), FKeys->VerifierNumber()}};
+  if (FKeys->Stretches()) {
+    pairs.emplace_back("AUTH_PBKDF2_CSK_SALT", Hex(FKeys->KeySalt()), 0);
+    pairs.emplace_back("AUTH_PBKDF2_VGEN_COUNT", std::to_string(LogonKeys::kPasswordRounds), 0);
+    pairs.emplace_back("AUTH_PBKDF2_SDER_COUNT", std::to_string(LogonKeys::kKeyRounds), 0);
+  }
+  FWire.PutByte(8);
+  FWire.PutInt(static_cast<int64_t>(pairs.size()));
+  for (auto& [key, value, flag] : pairs) FWire.PutText(key), FWire.PutText(value), FWire.PutInt(flag);
+  PutEnd();
+}
+
+// Function 73: the client's key and password come; who has them is in. Also changes the password.
+void Session::LogonTwo() {
+  bool named = FWire.Pointer();
+  FWire.Int();
+  int64_t mode = FWire.Int();
+  FWire.Pointer();
+  int64_t count = FWire.Int();
+  FWire.Pointer(), FWire.Pointer();
+  std::string user = named ? UserOf(FWire.Bytes()) : FUser;
+  auto pairs = ReadPairs(FWire, count);
+  FPending = false;
+  if (!FKeys || user != FUser) Raise(1017);
+  bool keyed = FEngine && !pairs.count("AUTH_SESSKEY");
+  bool right = false;
+  try {
+    right = (keyed || FKeys->SetClientKey(pairs["AUTH_SESSKEY"])) &&
+            (keyed && !pairs.count("AUTH_PBKDF2_SPEEDY_KEY") ? [&] {
+              std::string old;
+              std::lock_guard lock(FDatabase->FUsersLock);
+              return FKeys->Decrypt(pairs["AUTH_PASSWORD"], old) && old == FDatabase->FUsers[FUser];
+            }()
+                                                             : FKeys->CheckPassword(pairs["AUTH_PASSWORD"], pairs["AUTH_PBKDF2_SPEEDY_KEY"]));
+  } catch (const OraError&) {  // not hexadecimal
+  }
+  if (!right) Raise(1017);
+  if (mode & 2) {
+    std::string next;
+    if (!FKeys->Decrypt(pairs["AUTH_NEWPASSWORD"], next) || next.empty())
+      throw OraError(988, "missing or invalid password(s)");
+    std::lock_guard lock(FDatabase->FUsersLock);
+    FDatabase->FUsers[FUser] = next;
+  } else if (FFaults.passwordExpiresInDays == 0) {
+    Raise(28001);
+  }
+  if (FEngine) {  // only the password was to change
+    FWire.PutByte(8);
+    FWire.PutInt(0);
+    return PutEnd();
+  }
+  bool privileged = mode & (0x20 | 0x40 | 0x400000 | 0x1000000 | 0x2000000 | 0x4000000);
+  if (privileged && FUser != "SYS") Raise(1031);
+  if (!privileged && FUser == "SYS")
+    throw OraError(28009, "connection as SYS should be as SYSDBA or SYSOPER");
+  FEngine = std::make_unique<Engine>(FDatabase, FUser, [this] { return FWire.BreakPending(); });
+  FEngine->sid = FId;
+  if (!pairs["AUTH_ALTER_SESSION"].empty()) FEngine->RunControl(*Parse(pairs["AUTH_ALTER_SESSION"]));
+  std::vector<std::pair<std::string, std::string>> answer = {
+      {"AUTH_VERSION_STRING", "- Production"},
+      {"AUTH_VERSION_SQL", "24"},
+      {"AUTH_XACTION_TRAITS", "3"},
+      {"AUTH_VERSION_NO", std::to_string(VersionNumber(FOptions.version))},
+      {"AUTH_VERSION_STATUS", "0"},
+      {"AUTH_CAPABILITY_TABLE", ""},
+      {"AUTH_LAST_LOGIN", "787D0C190A0B0C00000000"},
+      {std::string("AUTH_DBNAME\0", FLevel >= 7 ? 12 : 11), Upper(FOptions.sid)},
+      {"AUTH_SESSION_ID", std::to_string(FId)},
+      {"AUTH_SERIAL_NUM", std::to_string(FId * 7 + 1)},
+      {"AUTH_INSTANCE_NO", "1"},
+      {"AUTH_SC_SERVER_HOST", "localhost"},
+      {"AUTH_SC_SERVICE_NAME", FOptions.service},
+      {"AUTH_SC_INSTANCE_NAME", FOptions.sid},
+      {"AUTH_INSTANCENAME", FOptions.sid}};
+  if (!FFaults.omitProof) {
+    std::string proof = FKeys->Proof();
+    if (FFaults.wrongProof) proof = Hex(RandomBytes(48));
+    answer.emplace_back("AUTH_SVR_RESPONSE", proof);
+  }
+  if (FFaults.passwordExpiresInDays > 0) {
+    std::string text = "ORA-28002: the password will expire within " +
+                       std::to_string(FFaults.passwordExpiresInDays) + " days\n";
+    FWire.PutByte(0x0f);
+    FWire.PutInt(28002), FWire.PutInt(static_cast<int64_t>(text.size())), FWire.PutInt(0);
+    FWire.PutBytes(text);
+  }
+  FWire.PutByte(8);
+  FWire.PutInt(static_cast<int64_t>(answer.size()));
+  for (auto& [key, value] : answer) FWire.PutText(key), FWire.PutText(value), FWire.PutInt(0);
+  PutEnd();
+}
+
+void Session::SendVersion() {
+  FWire.Pointer(), FWire.Int(), FWire.Pointer(), FWire.Pointer();
+  FPending = false;
+  std::string banner = "Oracle Database Release " + FOptions.version + " - 64bit Production\nStand-in server";
+  FWire.PutByte(8);
+  FWire.PutInt(static_cast<int64_t>(banner.size()));
+  FWire.PutBytes(banner);
+  FWire.PutInt(VersionNumber(FOptions.version));
+  PutStatus();
+}
+
+void Session::Run() {
+  try {
+    if (!Connect()) return;
+    ProtocolMessage();
+    DataTypes();
+    for (;;) {
+      try {
+        if (!FWire.BeginMessage()) return;
+        FPending = true;
+        uint8_t message = FWire.Byte();
+        if (message == 0x11) {
+          Piggyback();
+          continue;
+        }
+        if (message != 3) throw Disconnected("message " + std::to_string(message) + " is no call");
+        int function = FWire.Byte();
+        FSequence = FWire.Byte();
+        FCurrentCursor = FCurrentKind = 0;
+        if (FFaults.delayMs) FWire.Sleep(FFaults.delayMs);
+        Call(function);
+        if (function == 9) {
+          FWire.Flush();
+          return;
+        }
+      } catch (const OraError& e) {
+        Fail(e);
+      } catch (const Interrupted&) {
+        MarkerExchange();
+        FPending = false;
+        Fail(OraError(1013, ErrorText(1013)));
+      }
+      FWire.Flush();
+    }
+  } catch (const Disconnected& e) {
+    FLog(std::string("-- session ended: ") + e.what());
+  }
+}
+
+}  // namespace tervak::standin

@@ -1,0 +1,912 @@
+// Reading: tokens, expressions, queries and DML. PL/SQL is in plsql_parser.cpp.
+#include <algorithm>
+#include <set>
+
+#include "server/syntax.h"
+
+namespace tervak::standin {
+
+namespace {
+
+ExprPtr Make(Expr::Op op, int position, std::string name = {}, std::vector<ExprPtr> args = {}) {
+  auto e = std::make_shared<Expr>();
+  e->op = op;
+  e->position = position;
+  e->name = std::move(name);
+  e->args = std::move(args);
+  return e;
+}
+
+// Words that end an item, so they are no aliases.
+const std::set<std::string, std::less<>> kReserved = {
+    "FROM",   "WHERE",   "GROUP",    "HAVING", "ORDER",  "UNION", "INTERSECT", "MINUS",   "ON",
+    "USING",  "LEFT",    "RIGHT",    "FULL",   "INNER",  "CROSS", "JOIN",      "NATURAL", "CONNECT",
+    "START",  "FOR",     "INTO",     "SET",    "AND",    "OR",    "NOT",       "IN",      "IS",
+    "LIKE",   "BETWEEN", "THEN",     "ELSE",   "END",    "WHEN",  "ASC",       "DESC",    "SELECT",
+    "VALUES", "BULK",    "FETCH",    "OFFSET", "AS",     "BY",    "RETURNING", "NULLS",   "WITH",
+    "RETURN", "CASE",    "DISTINCT", "NULL",   "CREATE", "TABLE", "INSERT",    "UPDATE",  "DELETE",
+    "EXISTS", "ALL",     "ANY"};
+
+}  // namespace
+
+Parser::Parser(std::string_view text) : FText(text) {
+  size_t i = 0, n = text.size();
+  auto word = [](char c) {
+    return isalnum(static_cast<uint8_t>(c)) || c == '_' || c == '$' || c == '#' || (c & 0x80);
+  };
+  while (i < n) {
+    char c = text[i];
+    if (isspace(static_cast<uint8_t>(c)) || c == 0) {
+      ++i;
+      continue;
+    }
+    if (c == '-' && i + 1 < n && text[i + 1] == '-') {
+      while (i < n && text[i] != '\n') ++i;
+      continue;
+    }
+    if (c == '/' && i + 1 < n && text[i + 1] == '*') {
+      size_t end = text.find("*/", i + 2);
+      i = end == std::string_view::npos ? n : end + 2;
+      continue;
+    }
+    Token t;
+    t.position = static_cast<int>(i);
+    bool nationalOrQ = (c == 'q' || c == 'Q' || c == 'n' || c == 'N') && i + 1 < n;
+    size_t quote = i;
+    if (nationalOrQ && (c == 'n' || c == 'N')) ++quote;
+    bool alternative = quote + 2 < n && (text[quote] == 'q' || text[quote] == 'Q') && text[quote + 1] == '\'';
+    if (alternative) {
+      char open = text[quote + 2];
+      char close = open == '[' ? ']' : open == '{' ? '}' : open == '(' ? ')' : open == '<' ? '>' : open;
+      size_t end = text.find(std::string{close, '\''}, quote + 3);
+      if (end == std::string_view::npos) Raise(1756, t.position);
+      t.kind = Token::String;
+      t.text = text.substr(quote + 3, end - quote - 3);
+      i = end + 2;
+    } else if (c == '\'' || (quote > i && text[quote] == '\'')) {
+      t.kind = Token::String;
+      i = quote + 1;
+      for (;;) {
+        if (i >= n) Raise(1756, t.position);
+        if (text[i] == '\'') {
+          if (i + 1 < n && text[i + 1] == '\'') {
+            ++i;
+          } else {
+            break;
+          }
+        }
+        t.text += text[i++];
+      }
+      ++i;
+    } else if (c == '"') {
+      size_t end = text.find('"', i + 1);
+      if (end == std::string_view::npos) Raise(1740, t.position);
+      t.kind = Token::Quoted;
+      t.text = text.substr(i + 1, end - i - 1);
+      i = end + 1;
+    } else if (isdigit(static_cast<uint8_t>(c)) ||
+               (c == '.' && i + 1 < n && isdigit(static_cast<uint8_t>(text[i + 1])))) {
+      size_t start = i;
+      while (i < n && isdigit(static_cast<uint8_t>(text[i]))) ++i;
+      if (i < n && text[i] == '.' && !(i + 1 < n && text[i + 1] == '.')) {
+        ++i;
+        while (i < n && isdigit(static_cast<uint8_t>(text[i]))) ++i;
+      }
+      if (i + 1 < n && (text[i] == 'e' || text[i] == 'E') &&
+          (isdigit(static_cast<uint8_t>(text[i + 1])) ||
+           (i + 2 < n && (text[i + 1] == '-' || text[i + 1] == '+') &&
+            isdigit(static_cast<uint8_t>(text[i + 2]))))) {
+        i += 2;
+        while (i < n && isdigit(static_cast<uint8_t>(text[i]))) ++i;
+      }
+      t.kind = Token::Number;
+      t.text = text.substr(start, i - start);
+      if (i < n && (text[i] == 'd' || text[i] == 'D' || text[i] == 'f' || text[i] == 'F') &&
+          (i + 1 == n || !word(text[i + 1])))
+        t.text += static_cast<char>(toupper(text[i++]));
+    } else if (c == ':' && i + 1 < n && (word(text[i + 1]) || text[i + 1] == '"')) {
+      size_t start = ++i;
+      t.kind = Token::Bind;
+      if (text[i] == '"') {
+        size_t end = text.find('"', i + 1);
+        if (end == std::string_view::npos) Raise(1740, t.position);
+        t.text = text.substr(i + 1, end - i - 1);
+        i = end + 1;
+      } else {
+        while (i < n && word(text[i])) ++i;
+        t.text = Upper(text.substr(start, i - start));
+      }
+    } else if (word(c)) {
+      size_t start = i;
+      while (i < n && word(text[i])) ++i;
+      t.kind = Token::Name;
+      t.text = Upper(text.substr(start, i - start));
+    } else {
+      t.kind = Token::Symbol;
+      static const char* const doubles[] = {
+          ":=", "<=", ">=", "<>", "!=", "^=", "||", "=>", "..", "**", "<<", ">>"};
+      t.text = std::string(1, c);
+      for (auto d : doubles)
+        if (text.compare(i, 2, d) == 0) t.text = d;
+      i += t.text.size();
+      if (t.text == "!=" || t.text == "^=") t.text = "<>";
+    }
+    t.end = static_cast<int>(i);
+    FTokens.push_back(std::move(t));
+  }
+  Token end;
+  end.position = end.end = static_cast<int>(n);
+  FTokens.push_back(end);
+}
+
+const Token& Parser::Peek(int ahead) const { return FTokens[std::min(FAt + ahead, FTokens.size() - 1)]; }
+
+Token Parser::Take() {
+  Token t = Peek();
+  if (FAt + 1 < FTokens.size()) ++FAt;
+  return t;
+}
+
+bool Parser::Is(std::string_view word, int ahead) const {
+  size_t blank = word.find(' ');
+  const Token& t = Peek(ahead);
+  if ((t.kind != Token::Name && t.kind != Token::Symbol) || t.text != word.substr(0, blank)) return false;
+  return blank == std::string_view::npos || Is(word.substr(blank + 1), ahead + 1);
+}
+
+bool Parser::Accept(std::string_view word) {
+  if (!Is(word)) return false;
+  FAt += 1 + std::count(word.begin(), word.end(), ' ');
+  return true;
+}
+
+void Parser::Expect(std::string_view word, int error) {
+  if (!Accept(word)) Fail(error);
+}
+
+void Parser::ExpectEnd() {
+  if (AtEnd()) return;
+  Fail(Is(";") ? 911 : 933);
+}
+
+std::string Parser::Identifier(int error) {
+  const Token& t = Peek();
+  if (t.kind != Token::Quoted && t.kind != Token::Name) Fail(error);
+  if (t.text.size() > 128) Fail(972);
+  return Take().text;
+}
+
+From Parser::ParseTableName() {
+  From f;
+  f.position = Peek().position;
+  f.name = Identifier();
+  if (Accept(".")) f.schema = f.name, f.name = Identifier();
+  if (Accept("@")) f.link = Identifier();
+  return f;
+}
+
+std::vector<ExprPtr> Parser::ParseList() {
+  std::vector<ExprPtr> list;
+  do list.push_back(ParseExpr());
+  while (Accept(","));
+  return list;
+}
+
+ExprPtr Parser::ParseExpr() { return ParseOr(); }
+
+ExprPtr Parser::ParseOr() {
+  ExprPtr left = ParseAnd();
+  while (Is("OR")) {
+    int at = Take().position;
+    ExprPtr right = ParseAnd();
+    left = Make(Expr::Binary, at, "OR", {left, right});
+  }
+  return left;
+}
+
+ExprPtr Parser::ParseAnd() {
+  ExprPtr left = ParseNot();
+  while (Is("AND")) {
+    int at = Take().position;
+    ExprPtr right = ParseNot();
+    left = Make(Expr::Binary, at, "AND", {left, right});
+  }
+  return left;
+}
+
+ExprPtr Parser::ParseNot() {
+  if (Is("NOT")) {
+    int at = Take().position;
+    return Make(Expr::Unary, at, "NOT", {ParseNot()});
+  }
+  return ParseComparison();
+}
+
+ExprPtr Parser::ParseComparison() {
+  if (Is("EXISTS (")) {
+    ExprPtr e = Make(Expr::Exists, Take().position);
+    Take();
+    e->query = ParseSelect();
+    Expect(")", 907);
+    return e;
+  }
+  ExprPtr left = ParseSum();
+  for (;;) {
+    int at = Peek().position;
+    bool negated = Is("NOT IN") || Is("NOT LIKE") || Is("NOT BETWEEN");
+    if (negated) Take();
+    ExprPtr e;
+    if (Accept("IS")) {
+      e = Make(Expr::IsNull, at, "", {left});
+      e->flag = Accept("NOT");
+      if (!Accept("NULL")) Fail(908);
+    } else if (Accept("IN")) {
+      e = Make(Expr::In, at, "", {left});
+      if (Is("( SELECT") || Is("( WITH")) {
+        Take();
+        e->query = ParseSelect();
+        Expect(")", 907);
+      } else if (Accept("(")) {
+        for (auto& item : ParseList()) e->args.push_back(item);
+        Expect(")", 907);
+      } else {
+        e->args.push_back(ParseSum());
+      }
+      e->flag = negated;
+    } else if (Accept("BETWEEN")) {
+      ExprPtr low = ParseSum();
+      Expect("AND");
+      e = Make(Expr::Between, at, "", {left, low, ParseSum()});
+      e->flag = negated;
+    } else if (Accept("LIKE")) {
+      e = Make(Expr::Like, at, "", {left, ParseSum()});
+      if (Accept("ESCAPE")) e->args.push_back(ParseSum());
+      e->flag = negated;
+    } else {
+      static const char* const operators[] = {"=", "<>", "<=", ">=", "<", ">"};
+      for (auto op : operators)
+        if (Accept(op)) {
+          std::string quantifier = Is("ANY") || Is("SOME") || Is("ALL") ? Take().text : "";
+          ExprPtr right = ParseSum();
+          e = Make(Expr::Binary, at, op, {left, right});
+          e->qualifier = quantifier;
+          break;
+        }
+      if (!e) return left;
+    }
+    left = e;
+  }
+}
+
+ExprPtr Parser::ParseSum() {
+  ExprPtr left = ParseProduct();
+  while (Is("+") || Is("-") || Is("||")) {
+    Token op = Take();
+    ExprPtr right = ParseProduct();
+    left = Make(Expr::Binary, op.position, op.text, {left, right});
+  }
+  return left;
+}
+
+ExprPtr Parser::ParseProduct() {
+  ExprPtr left = ParseUnary();
+  while (Is("*") || Is("/") || Is("MOD")) {
+    Token op = Take();
+    ExprPtr right = ParseUnary();
+    left = op.text == "MOD" ? Make(Expr::Call, op.position, "MOD", {left, right})
+                            : Make(Expr::Binary, op.position, op.text, {left, right});
+  }
+  return left;
+}
+
+ExprPtr Parser::ParseUnary() {
+  if (Is("-") || Is("+") || Is("PRIOR") || Is("CONNECT_BY_ROOT")) {
+    Token op = Take();
+    ExprPtr value = ParseUnary();
+    return op.text == "+" ? value : Make(Expr::Unary, op.position, op.text, {value});
+  }
+  ExprPtr e = ParsePrimary();
+  while (Accept("AT TIME ZONE")) e = Make(Expr::Call, e->position, "AT TIME ZONE", {e, ParsePrimary()});
+  if (Accept("**")) return Make(Expr::Call, e->position, "POWER", {e, ParseUnary()});
+  return e;
+}
+
+ExprPtr Parser::ParsePrimary() {
+  const Token t = Peek();
+  switch (t.kind) {
+    case Token::Number:
+      Take();
+      return Make(Expr::Number, t.position, t.text);
+    case Token::String:
+      Take();
+      return Make(Expr::String, t.position, t.text);
+    case Token::Bind: {
+      Take();
+      ExprPtr e = Make(Expr::Bind, t.position, t.text);
+      auto known = std::find(FBinds.begin(), FBinds.end(), t.text);
+      if (FPlsql && known != FBinds.end()) {
+        e->index = static_cast<int>(known - FBinds.begin());
+      } else {
+        e->index = static_cast<int>(FBinds.size());
+        FBinds.push_back(t.text);
+      }
+      if (FPlsql && Is("(")) {  // an element of a bound table
+        Take();
+        e->args.push_back(ParseExpr());
+        Expect(")", 907);
+      }
+      return e;
+    }
+    case Token::Symbol:
+      if (t.text == "(") {
+        Take();
+        if (Is("SELECT") || Is("WITH")) {
+          ExprPtr e = Make(Expr::Query, t.position);
+          e->query = ParseSelect();
+          Expect(")", 907);
+          return e;
+        }
+        std::vector<ExprPtr> list = ParseList();
+        Expect(")", 907);
+        return list.size() == 1 ? list[0] : Make(Expr::Tuple, t.position, "", std::move(list));
+      }
+      if (t.text == "*") return Take(), Make(Expr::Star, t.position);
+      Fail(936);
+    case Token::Name:
+    case Token::Quoted:
+      return ParseNamed();
+    default:
+      Fail(936);
+  }
+}
+
+ExprPtr Parser::ParseNamed() {
+  const Token t = Peek();
+  bool plain = t.kind == Token::Name;
+  if (plain) {
+    if (Accept("NULL")) return Make(Expr::Null, t.position);
+    if (Accept("TRUE") || Accept("FALSE")) return Make(Expr::Call, t.position, t.text);
+    if ((t.text == "DATE" || t.text == "TIMESTAMP") && Peek(1).kind == Token::String) {
+      Take();
+      std::string text = Take().text;
+      ExprPtr e = Make(Expr::Literal, t.position);
+      if (t.text == "DATE") {
+        e->type = TypeOf(Kind::Date);
+        e->name = ParseMoment(text, "YYYY-MM-DD").Date();
+      } else {
+        size_t zone = text.size() > 11 ? text.find_first_of("+-", 11) : std::string::npos;
+        e->type = TypeOf(zone == std::string::npos ? Kind::Timestamp : Kind::TimestampTz);
+        e->type.scale = 9;
+        Moment m = ParseMoment(
+            text, zone == std::string::npos ? "YYYY-MM-DD HH24:MI:SS.FF" : "YYYY-MM-DD HH24:MI:SS.FF TZR");
+        e->name = zone == std::string::npos ? m.Stamp() : m.Zoned();
+      }
+      return e;
+    }
+    if (t.text == "INTERVAL" && Peek(1).kind == Token::String) {
+      Take();
+      std::string text = Take().text, unit = Identifier();
+      if (Accept("(")) Take(), Accept(",") ? (void)Take() : (void)0, Expect(")", 907);
+      if (Accept("TO")) {
+        unit += " TO " + Identifier();
+        if (Accept("(")) Take(), Expect(")", 907);
+      }
+      ExprPtr e = Make(Expr::Literal, t.position);
+      bool years = unit[0] == 'Y' || unit == "MONTH";
+      e->type = TypeOf(years ? Kind::IntervalYm : Kind::IntervalDs);
+      e->type.precision = years ? 2 : 2;
+      if (unit == "YEAR TO MONTH") {
+        e->name = ParseIntervalYm(text);
+      } else if (unit == "DAY TO SECOND") {
+        e->name = ParseIntervalDs(text);
+      } else {
+        Decimal d;
+        if (!Decimal::Parse(text, d)) Raise(1867, t.position);
+        int64_t factor = unit == "YEAR"     ? 12
+                         : unit == "DAY"    ? 86400
+                         : unit == "HOUR"   ? 3600
+                         : unit == "MINUTE" ? 60
+                                            : 1;
+        Decimal scaled = d * Decimal(factor);
+        Interval i{scaled.Int(),
+                   static_cast<int>(((scaled - scaled.Truncated(0)) * Decimal(1000000000)).Int())};
+        e->name = years ? i.YmWire() : i.DsWire();
+      }
+      return e;
+    }
+    if (Accept("CASE")) {
+      ExprPtr e = Make(Expr::Case, t.position);
+      if (!Is("WHEN")) {
+        e->name = "SIMPLE";
+        e->args.push_back(ParseExpr());
+      }
+      while (Accept("WHEN")) {
+        e->args.push_back(ParseExpr());
+        Expect("THEN");
+        e->args.push_back(ParseExpr());
+      }
+      if (Accept("ELSE")) e->args.push_back(ParseExpr());
+      Expect("END");
+      return e;
+    }
+    if (Is("CAST (")) {
+      Take(), Take();
+      ExprPtr e = Make(Expr::Cast, t.position, "", {ParseExpr()});
+      Expect("AS");
+      e->type = ParseType();
+      Expect(")", 907);
+      return e;
+    }
+    if (Is("CURSOR (")) {
+      Take(), Take();
+      ExprPtr e = Make(Expr::Cursor, t.position);
+      e->query = ParseSelect();
+      Expect(")", 907);
+      return e;
+    }
+    if (Is("EXTRACT (")) {
+      Take(), Take();
+      std::string part = Identifier();
+      Expect("FROM");
+      ExprPtr e = Make(Expr::Call, t.position, "EXTRACT " + part, {ParseExpr()});
+      Expect(")", 907);
+      return e;
+    }
+    if (Is("TRIM (")) {
+      Take(), Take();
+      std::string name = "TRIM";
+      if (Is("LEADING") || Is("TRAILING") || Is("BOTH")) {
+        std::string side = Take().text;
+        name = side == "LEADING" ? "LTRIM" : side == "TRAILING" ? "RTRIM" : "TRIM";
+      }
+      std::vector<ExprPtr> args;
+      if (!Is("FROM")) args.push_back(ParseExpr());
+      if (Accept("FROM")) args.insert(args.begin(), ParseExpr());
+      Expect(")", 907);
+      return Make(Expr::Call, t.position, name, std::move(args));
+    }
+    if (kReserved.count(t.text) && !Is("(", 1)) Fail(936);
+  }
+  // [schema .] [table .] name, table.*, function(...)
+  std::string qualifier, name = Identifier(936);
+  while (Is(".")) {
+    Take();
+    qualifier += (qualifier.empty() ? "" : ".") + name;
+    if (Accept("*")) {
+      ExprPtr e = Make(Expr::Star, t.position);
+      e->qualifier = qualifier;
+      return e;
+    }
+    name = Identifier(1747);
+  }
+  if (Accept("@")) Identifier();
+  if (Is("( + )")) {
+    Take(), Take(), Take();
+    ExprPtr e = Make(Expr::Column, t.position, name);
+    e->qualifier = qualifier;
+    e->flag = true;
+    return e;
+  }
+  ExprPtr e = Make(Expr::Column, t.position, name);
+  e->qualifier = qualifier;
+  if (Accept("(")) {
+    e->op = Expr::Call;
+    e->flag = Accept("DISTINCT") || Accept("UNIQUE");
+    if (!Accept(")")) {
+      do {
+        std::string argName;
+        if (Is("=>", 1)) argName = Identifier(), Take();
+        e->argNames.push_back(argName);
+        e->args.push_back(ParseExpr());
+      } while (Accept(","));
+      Expect(")", 907);
+    }
+    if (FPlsql && Accept(".")) {  // a field of a table's element
+      ExprPtr element = e;
+      e = Make(Expr::Attribute, t.position, "." + Identifier(), {element});
+    }
+    if (Accept("WITHIN GROUP")) {
+      Expect("(", 906);
+      e->order = ParseOrder();
+      Expect(")", 907);
+    }
+    ParseOver(*e);
+  } else if (FPlsql && Is("%") && Peek(1).kind == Token::Name) {
+    Take();
+    std::string attribute = Take().text;
+    e = Make(Expr::Attribute, t.position, "%" + attribute, {e});
+  }
+  return e;
+}
+
+void Parser::ParseOver(Expr& call) {
+  if (!Accept("OVER")) return;
+  Expect("(", 906);
+  call.over = true;
+  if (Accept("PARTITION BY")) call.partition = ParseList();
+  call.order = ParseOrder();
+  Expect(")", 907);
+}
+
+std::vector<Order> Parser::ParseOrder() {
+  std::vector<Order> list;
+  if (!Accept("ORDER BY")) return list;
+  do {
+    Order o;
+    o.expr = ParseExpr();
+    if (Accept("DESC"))
+      o.descending = true;
+    else
+      Accept("ASC");
+    if (Accept("NULLS FIRST")) o.nulls = 1;
+    if (Accept("NULLS LAST")) o.nulls = 2;
+    list.push_back(o);
+  } while (Accept(","));
+  return list;
+}
+
+std::vector<ExprPtr> Parser::ParseInto(bool* bulk) {
+  std::vector<ExprPtr> into;
+  if (Accept("BULK COLLECT")) *bulk = true;
+  if (!Accept("INTO")) return into;
+  do into.push_back(ParsePrimary());
+  while (Accept(","));
+  return into;
+}
+
+// ---- queries
+
+SelectPtr Parser::ParseSelect() {
+  std::vector<std::pair<std::string, SelectPtr>> with;
+  if (Accept("WITH")) {
+    do {
+      std::string name = Identifier();
+      std::vector<std::string> columns;
+      if (Accept("(")) {
+        do columns.push_back(Identifier());
+        while (Accept(","));
+        Expect(")", 907);
+      }
+      Expect("AS");
+      Expect("(", 906);
+      SelectPtr query = ParseSelect();
+      Expect(")", 907);
+      for (size_t i = 0; i < columns.size() && i < query->items.size(); ++i)
+        query->items[i].alias = columns[i];
+      with.emplace_back(name, query);
+    } while (Accept(","));
+  }
+  SelectPtr first = ParseQueryTerm();
+  while (Is("UNION") || Is("INTERSECT") || Is("MINUS") || Is("EXCEPT")) {
+    std::string op = Take().text;
+    if (op == "UNION" && Accept("ALL")) op = "UNION ALL";
+    first->compound.emplace_back(op, ParseQueryTerm());
+  }
+  first->with = std::move(with);
+  first->order = ParseOrder();
+  if (Accept("OFFSET")) {
+    first->offset = ParsePrimary();
+    if (!Accept("ROWS")) Expect("ROW");
+  }
+  if (Accept("FETCH")) {
+    if (!Accept("FIRST")) Expect("NEXT");
+    first->limit = Is("ROW") || Is("ROWS") ? Make(Expr::Number, 0, "1") : ParsePrimary();
+    if (!Accept("ROWS")) Expect("ROW");
+    Expect("ONLY");
+  }
+  if (Accept("FOR UPDATE")) {
+    first->forUpdate = true;
+    if (Accept("OF")) ParseList();
+    Accept("NOWAIT");
+    if (Accept("WAIT")) Take();
+    Accept("SKIP LOCKED");
+  }
+  return first;
+}
+
+SelectPtr Parser::ParseQueryTerm() {
+  if (Accept("(")) {
+    SelectPtr inner = ParseSelect();
+    Expect(")", 907);
+    if (inner->compound.empty() && inner->order.empty()) return inner;
+    auto outer = std::make_shared<Select>();  // keeps the inner order and set operations together
+    outer->items.push_back({Make(Expr::Star, 0), "", ""});
+    From f;
+    f.query = inner;
+    outer->from.push_back(f);
+    return outer;
+  }
+  return ParseQueryBlock();
+}
+
+SelectPtr Parser::ParseQueryBlock() {
+  Expect("SELECT", 900);
+  auto s = std::make_shared<Select>();
+  if (Accept("DISTINCT") || Accept("UNIQUE"))
+    s->distinct = true;
+  else
+    Accept("ALL");
+  do {
+    Select::Item item;
+    int from = Peek().position;
+    item.expr = ParseExpr();
+    for (char c : TextBetween(from, FTokens[FAt - 1].end))
+      if (!isspace(static_cast<uint8_t>(c))) item.text += c;
+    item.text = Upper(item.text);
+    if (Accept("AS"))
+      item.alias = Identifier(923);
+    else if (Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text)))
+      item.alias = Identifier();
+    s->items.push_back(item);
+  } while (Accept(","));
+  if (Is("INTO") || Is("BULK")) s->into = ParseInto(&s->bulk);
+  Expect("FROM", 923);
+  ParseFrom(*s);
+  if (Accept("WHERE")) s->where = ParseExpr();
+  for (int i = 0; i < 2; ++i) {
+    if (Accept("START WITH")) s->startWith = ParseExpr();
+    if (Accept("CONNECT BY")) Accept("NOCYCLE"), s->connectBy = ParseExpr();
+  }
+  if (Accept("GROUP BY")) s->group = ParseList();
+  if (Accept("HAVING")) s->having = ParseExpr();
+  return s;
+}
+
+From Parser::ParseSource() {
+  From f;
+  f.position = Peek().position;
+  if (Is("( SELECT") || Is("( WITH") || Is("( (")) {
+    Take();
+    f.query = ParseSelect();
+    Expect(")", 907);
+  } else if (Is("TABLE (") || Is("THE (")) {
+    Take(), Take();
+    f.function = ParseExpr();
+    Expect(")", 907);
+  } else {
+    f = ParseTableName();
+  }
+  if (Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text)))
+    f.alias = Identifier();
+  return f;
+}
+
+void Parser::ParseFrom(Select& s) {
+  do {
+    s.from.push_back(ParseSource());
+    for (;;) {
+      std::string join;
+      if (Accept("CROSS JOIN"))
+        join = "CROSS";
+      else if (Accept("NATURAL JOIN"))
+        join = "NATURAL";
+      else if (Accept("INNER JOIN") || Accept("JOIN"))
+        join = "INNER";
+      else if (Is("LEFT") || Is("RIGHT") || Is("FULL")) {
+        join = Take().text;
+        Accept("OUTER");
+        Expect("JOIN");
+      } else {
+        break;
+      }
+      From f = ParseSource();
+      f.join = join;
+      if (Accept("ON")) {
+        f.on = ParseExpr();
+      } else if (Accept("USING")) {
+        Expect("(", 906);
+        do f.usingColumns.push_back(Identifier());
+        while (Accept(","));
+        Expect(")", 907);
+      } else if (join != "CROSS" && join != "NATURAL") {
+        Fail(905);
+      }
+      s.from.push_back(f);
+    }
+  } while (Accept(","));
+}
+
+// ---- DML
+
+std::shared_ptr<Dml> Parser::ParseDml() {
+  auto d = std::make_shared<Dml>();
+  auto alias = [&](From& f) {
+    if (Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text)))
+      f.alias = Identifier();
+  };
+  auto columnList = [&] {
+    do {
+      d->columnPositions.push_back(Peek().position);
+      std::string name = Identifier();
+      while (Accept(".")) name = Identifier();
+      d->columns.push_back(name);
+    } while (Accept(","));
+    Expect(")", 907);
+  };
+  auto valueList = [&] {
+    Expect("(", 906);
+    do {
+      if (Is("DEFAULT")) {
+        d->values.push_back(Make(Expr::Call, Take().position, "DEFAULT"));
+      } else {
+        d->values.push_back(ParseExpr());
+      }
+    } while (Accept(","));
+    Expect(")", 907);
+  };
+  auto sets = [&] {
+    do {
+      std::vector<std::string> names;
+      if (Accept("(")) {
+        do names.push_back(Identifier());
+        while (Accept(","));
+        Expect(")", 907);
+      } else {
+        std::string name = Identifier();
+        while (Accept(".")) name = Identifier();
+        names.push_back(name);
+      }
+      Expect("=", 927);
+      ExprPtr value = Is("DEFAULT") ? Make(Expr::Call, Take().position, "DEFAULT") : ParseExpr();
+      d->sets.emplace_back(names, value);
+    } while (Accept(","));
+  };
+  if (Accept("INSERT")) {
+    Expect("INTO", 925);
+    d->table = ParseTableName();
+    alias(d->table);
+    if (!Is("( SELECT") && Accept("(")) columnList();
+    if (Accept("VALUES"))
+      valueList();
+    else if (Is("SELECT") || Is("WITH") || Is("("))
+      d->query = ParseSelect();
+    else
+      Fail(926);
+  } else if (Accept("UPDATE")) {
+    d->kind = Dml::Update;
+    d->table = ParseTableName();
+    alias(d->table);
+    Expect("SET", 971);
+    sets();
+    if (Accept("WHERE")) d->where = ParseExpr();
+  } else if (Accept("DELETE")) {
+    d->kind = Dml::Delete;
+    Accept("FROM");
+    d->table = ParseTableName();
+    alias(d->table);
+    if (Accept("WHERE")) d->where = ParseExpr();
+  } else {
+    Expect("MERGE", 900);
+    Expect("INTO", 925);
+    d->kind = Dml::Merge;
+    d->table = ParseTableName();
+    alias(d->table);
+    Expect("USING");
+    d->source = ParseSource();
+    Expect("ON");
+    d->on = ParseExpr();
+    while (Accept("WHEN")) {
+      bool matched = !Accept("NOT");
+      Expect("MATCHED");
+      Expect("THEN");
+      if (matched) {
+        Expect("UPDATE");
+        Expect("SET");
+        sets();
+        if (Accept("WHERE")) d->where = ParseExpr();
+      } else {
+        Expect("INSERT");
+        d->insertBranch = true;
+        if (Accept("(")) columnList();
+        Expect("VALUES", 926);
+        valueList();
+      }
+    }
+  }
+  if (Accept("RETURNING") || Accept("RETURN")) {
+    d->returning = ParseList();
+    d->into = ParseInto(&d->bulk);
+    if (d->into.size() != d->returning.size()) Fail(d->into.empty() ? 925 : 913);
+  }
+  return d;
+}
+
+Type Parser::ParseType(std::string* like, bool* row) {
+  Type t;
+  int at = Peek().position;
+  std::string name = Identifier(902);
+  auto size = [&](int fallback) {
+    int value = fallback;
+    if (Accept("(")) {
+      value = atoi(Take().text.c_str());
+      if (!Accept("CHAR")) Accept("BYTE");
+      Expect(")", 907);
+    }
+    return value;
+  };
+  if (name == "NATIONAL") name = "N" + Identifier(902);
+  if (name == "VARCHAR2" || name == "VARCHAR" || name == "NVARCHAR2" || name == "STRING") {
+    t = TextType(size(FPlsql ? 32767 : 0));
+    if (t.chars == 0) Raise(906, at);
+    if (t.chars > 32767) Raise(910, at);
+    t.national = name[0] == 'N';
+  } else if (name == "CHAR" || name == "CHARACTER" || name == "NCHAR") {
+    t = TypeOf(Kind::Char);
+    t.chars = size(1);
+    t.national = name[0] == 'N';
+  } else if (name == "NUMBER" || name == "NUMERIC" || name == "DECIMAL" || name == "DEC") {
+    t = NumberType();
+    if (Accept("(")) {
+      t.precision = Accept("*") ? 38 : atoi(Take().text.c_str());
+      t.scale = 0;
+      if (Accept(",")) {
+        bool minus = Accept("-");
+        t.scale = atoi(Take().text.c_str()) * (minus ? -1 : 1);
+      }
+      Expect(")", 907);
+    } else if (name != "NUMBER") {
+      t = NumberType(38, 0);
+    }
+  } else if (name == "INTEGER" || name == "INT" || name == "SMALLINT" || name == "PLS_INTEGER" ||
+             name == "BINARY_INTEGER" || name == "NATURAL" || name == "POSITIVE" ||
+             name == "SIMPLE_INTEGER") {
+    t = NumberType(38, 0);
+  } else if (name == "FLOAT" || name == "REAL" || name == "DOUBLE") {
+    if (name == "DOUBLE") Accept("PRECISION");
+    t = NumberType(size(name == "REAL" ? 63 : 126), -127);
+  } else if (name == "DATE") {
+    t = TypeOf(Kind::Date);
+  } else if (name == "TIMESTAMP") {
+    t = TypeOf(Kind::Timestamp);
+    t.scale = size(6);
+    if (Accept("WITH TIME ZONE")) t.kind = Kind::TimestampTz;
+    if (Accept("WITH LOCAL TIME ZONE")) t.kind = Kind::TimestampLtz;
+  } else if (name == "INTERVAL") {
+    bool years = Accept("YEAR");
+    if (!years) Expect("DAY");
+    t = TypeOf(years ? Kind::IntervalYm : Kind::IntervalDs);
+    t.precision = size(2);
+    Expect("TO");
+    Take();
+    if (!years) t.scale = size(6);
+  } else if (name == "RAW") {
+    t = TypeOf(Kind::Raw);
+    t.chars = size(FPlsql ? 32767 : 2000);
+  } else if (name == "LONG") {
+    t = TypeOf(Accept("RAW") ? Kind::LongRaw : Kind::Long);
+  } else if (name == "BINARY_FLOAT") {
+    t = TypeOf(Kind::BinaryFloat);
+  } else if (name == "BINARY_DOUBLE") {
+    t = TypeOf(Kind::BinaryDouble);
+  } else if (name == "CLOB" || name == "NCLOB") {
+    t = TypeOf(Kind::Clob);
+    t.national = name[0] == 'N';
+  } else if (name == "BLOB") {
+    t = TypeOf(Kind::Blob);
+  } else if (name == "BFILE") {
+    t = TypeOf(Kind::Bfile);
+  } else if (name == "ROWID" || name == "UROWID") {
+    t = TypeOf(Kind::Rowid);
+  } else if (name == "BOOLEAN") {
+    t = TypeOf(Kind::Boolean);
+  } else if (name == "SYS_REFCURSOR") {
+    t = TypeOf(Kind::Cursor);
+  } else if (like) {
+    while (Accept(".")) name += "." + Identifier(902);
+    *like = name;
+    if (Accept("%")) {
+      std::string what = Identifier(902);
+      if (what == "ROWTYPE")
+        *row = true;
+      else if (what != "TYPE")
+        Fail(902);
+      else
+        *like += "%";
+    }
+  } else {
+    Raise(902, at);
+  }
+  return t;
+}
+
+}  // namespace tervak::standin

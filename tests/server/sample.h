@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace tervak::standin {
+
+const std::vector<std::string>& SampleStatements();
+
+}  // namespace tervak::standin

@@ -1,0 +1,128 @@
+// One client's session: the conversation on the wire. connection.cpp brings it up, calls.cpp answers its
+// calls.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "server/engine.h"
+#include "server/logon.h"
+#include "server/server.h"
+#include "server/wire.h"
+
+namespace tervak::standin {
+
+class Session {
+ public:
+  Session(int socket, const std::atomic<bool>& stopping, std::shared_ptr<Database> database,
+          const StandInServer::Faults& faults, int id, uint16_t port,
+          std::function<void(const std::string&)> log);
+  void Run();  // until the client or a fault ends it
+
+ private:
+  // What a bind or a define says of its buffer.
+  struct Buffer {
+    int type = 0, flags = 0, size = 0, most = 0, form = 0, prefetch = 0;
+    int64_t more = 0;
+    Type AsType() const;
+    bool Array() const { return flags & 0x40; }
+  };
+  struct Cursor {
+    int id = 0;
+    ParsedPtr parsed;
+    std::vector<Buffer> binds, defines;
+    std::shared_ptr<Rows> rows;
+    Translated query;      // translated for the binds' types
+    uint64_t version = 0;  // of the catalogue it was translated with
+    std::string schema;
+    std::vector<std::string> last;  // the row before, for the bit vector
+    bool ended = false;
+  };
+  struct BatchError {
+    int code, row;
+    std::string text;
+  };
+  // What the end of a call says.
+  struct End {
+    int64_t rows = 0;
+    int error = 0, position = 0, cursor = 0, kind = 0;
+    std::string text, rowid;
+    int64_t iterations = 0;
+    std::vector<BatchError> batch;
+  };
+
+  bool Connect();
+  void Refuse(int error);
+  bool NetworkServices();
+  void ProtocolMessage();
+  void DataTypes();
+  void LogonOne();
+  void LogonTwo();
+  void SendVersion();
+
+  void Piggyback();
+  void Call(int function);
+  void Execute();
+  void ExecuteAgain(bool fetch);
+  void Fetch();
+  void LobCall(bool answer);
+  void RunCursor(Cursor& cursor, int options, int64_t iterations, int64_t rows, int flags);
+  void RunChange(const Cursor& cursor, std::vector<std::vector<BindValue>>& values, bool collect, End& end);
+  void RunPlsql(const Cursor& cursor, std::vector<std::vector<BindValue>>& values, bool resultsWanted,
+                End& end);
+  void ReadValues(const Cursor& cursor, std::vector<std::vector<BindValue>>& all, int64_t iterations);
+  Datum ReadValue(const Buffer& buffer);
+  std::vector<Buffer> ReadBuffers(int64_t count);
+
+  void PutDescription(const std::vector<Column>& columns, bool whole);
+  void PutRows(Cursor& cursor, int64_t most, bool bitVectors, End& end);
+  void PutValue(const Column& column, const Buffer* define, bool null, std::string_view value);
+  void PutOut(const Buffer& buffer, const BindValue& value, const Datum& item, bool cut);
+  void PutRowid(std::string_view text);
+  void PutCursor(std::shared_ptr<Rows> rows);
+  void PutDirections(const std::vector<int>& directions, int64_t iterations);
+  void PutParameters();
+  void PutEnd(const End& end);
+  void PutEnd() { PutEnd(End()); }
+  void PutStatus();
+  void Fail(const OraError& error) { Fail(error, End()); }
+  void Fail(const OraError& error, End end);
+  void MarkerExchange();
+
+  std::string Locator(std::string_view id, Kind kind) const;
+  std::string LobId(std::string_view locator) const;
+  const std::string* FileOf(std::string_view locator) const;
+  Cursor& FindCursor(int64_t id);
+  Cursor& NewCursor();
+
+  Wire FWire;
+  std::shared_ptr<Database> FDatabase;
+  const StandInServer::Options& FOptions;
+  StandInServer::Faults FFaults;
+  int FId;
+  uint16_t FPort;
+  std::function<void(const std::string&)> FLog;
+
+  int FLevel = 4;
+  uint8_t FCap15 = 0, FCap16 = 0, FCap37 = 0;
+  bool FLongStrings = false;
+  std::set<int> FTypes;
+  std::string FMissing;  // why the data-type table is not enough
+
+  std::string FUser;
+  std::unique_ptr<LogonKeys> FKeys;
+  std::unique_ptr<Engine> FEngine;
+  std::map<int, std::unique_ptr<Cursor>> FCursors;
+  int FNextCursor = 0;
+  int FSequence = 0;  // of the call
+  int FMessages = 0;
+  bool FPending = false;  // the client's message was not read to its end
+  int64_t FRowsSent = 0;
+  int FCurrentCursor = 0, FCurrentKind = 0;
+  std::set<std::string> FOpenFiles;
+};
+
+}  // namespace tervak::standin
