@@ -89,7 +89,7 @@ TEST_F(RecordSetTest, OneWayCursorKeepsOneBlock) {
   FData->SetProp(prUniDirectional, true);
   FData->Open();
   EXPECT_EQ(Read(13).back(), 13);
-  EXPECT_EQ(FData->BlockManager().FirstBlock()->Next, nullptr);
+  EXPECT_TRUE(FData->BlockManager().FirstBlock()->Next == nullptr);
   EXPECT_EQ(FData->GetRecordNo(), 13);
   FData->DeleteRecord();
   EXPECT_EQ(Read(), Sequence(15, 35));
