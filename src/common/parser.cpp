@@ -11,7 +11,11 @@ namespace {
 
 constexpr size_t kBlockSize = 65536;
 
-const TLexerRules& DefaultRules() {
+bool IsLineBreak(char16_t c) { return c == '\r' || c == '\n'; }
+
+}  // namespace
+
+const TLexerRules& TParser::DefaultRules() {
   static const TLexemList symbols{
       {u"!", lxExclamation},    {u"\"", lxDoubleQuote}, {u"#", lxNumberSign},    {u"$", lxDollar},
       {u"%", lxPercent},        {u"&", lxAmpersand},    {u"'", lxSingleQuote},   {u"(", lxLeftBracket},
@@ -24,10 +28,6 @@ const TLexerRules& DefaultRules() {
   static const TLexerRules rules{&symbols, &keywords, u"", u"\"'", u"", u"//"};
   return rules;
 }
-
-bool IsLineBreak(char16_t c) { return c == '\r' || c == '\n'; }
-
-}  // namespace
 
 TParser::TParser(TParserInput input) : TParser(std::move(input), DefaultRules()) {}
 

@@ -126,6 +126,7 @@ class TParser {
 
  protected:
   TParser(TParserInput input, const TLexerRules& rules);
+  static const TLexerRules& DefaultRules();
   void SetStringQuotes(StringView quotes);
 
  private:
