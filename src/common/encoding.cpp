@@ -50,7 +50,11 @@ class UnicodeEncoding : public Encoding {
     into.resize(at + units);
     Copy(bytes.data(), into.data() + at, 2 * units);
   }
-  size_t IncompleteTail(std::span<const uint8_t> bytes) const override { return bytes.size() % 2; }
+  size_t IncompleteTail(std::span<const uint8_t> bytes) const override {
+    const size_t odd = bytes.size() % 2, whole = bytes.size() - odd;
+    const bool halfPair = whole && (bytes[whole - (Swapped ? 2 : 1)] & 0xFC) == 0xD8;
+    return odd + (halfPair ? 2 : 0);
+  }
   size_t GetMaxByteCount(size_t charCount) const override { return 2 * charCount; }
   size_t GetMaxCharCount(size_t byteCount) const override { return byteCount / 2; }
 
