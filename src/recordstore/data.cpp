@@ -376,21 +376,14 @@ void TData::EditRecord(uint8_t* recBuf) {
 }
 
 void TData::PostRecord(uint8_t* recBuf) {
-  FPosting = true;
-  try {
-    const RecBufHolder old(*this);
-    CopyCurrentRecord(old);
-    UpdateRecord(recBuf);
-    if (FHasBlobFields)
-      for (const TFieldDesc* field : *FFields)
-        if (field->IsBlob() && !field->HasParent())
-          if (TBlob* blob = FindBlob(field, recBuf)) blob->Commit();
-    FreeComplexFields(old, false);
-  } catch (...) {
-    FPosting = false;
-    throw;
-  }
-  FPosting = false;
+  const RecBufHolder old(*this);
+  CopyCurrentRecord(old);
+  UpdateRecord(recBuf);
+  if (FHasBlobFields)
+    for (const TFieldDesc* field : *FFields)
+      if (field->IsBlob() && !field->HasParent())
+        if (TBlob* blob = FindBlob(field, recBuf)) blob->Commit();
+  FreeComplexFields(old, false);
 }
 
 void TData::CancelRecord(uint8_t* recBuf) {

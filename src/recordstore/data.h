@@ -303,7 +303,7 @@ class TData : public TObject {
   bool FActive = false, FPrepared = false;
   bool FBof = true, FEof = true;
   bool FCachedUpdates = false, FInApplyUpdates = false;
-  bool FPosting = false, FFindRecordMode = false;
+  bool FFindRecordMode = false;
   bool FHasBlobFields = false, FHasComplexFields = false;
   bool FTrimFixedChar = false, FTrimVarChar = false;
 
@@ -311,6 +311,8 @@ class TData : public TObject {
   TBlob* FindBlob(const TFieldDesc* field, const uint8_t* recBuf) const;  // null when there is none
   bool IsNullText(const TFieldSlot& slot) const;  // an empty text that stands for null
   String ComparedText(const TFieldValue& value);
+  void CheckNewValue(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
+                     bool needConvert, bool isDatabaseValue);
   void MakeNamesUnique();
   static String ChildPath(const TFieldDesc* field, const TFieldDesc*& root);
 };

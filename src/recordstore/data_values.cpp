@@ -284,39 +284,44 @@ void TData::GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t&
   }
 }
 
+// Tries a new value on the constraint of its field, before the record has it.
+void TData::CheckNewValue(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
+                          bool needConvert, bool isDatabaseValue) {
+  TConstraint* constraint = field->Constraint;
+  if (!constraint->Root() || constraint->UsesOtherFields()) return;
+  // The new value in the form of a slot, made beside the record.
+  if (!source || field->IsSharedObject() || field->HasParent()) {
+    TFieldValue value(source, len, field->DataType());
+    CheckFieldConstraint(field, recBuf, source ? &value : nullptr, constraint);
+  } else {
+    Bytes made(static_cast<size_t>(field->Size));
+    Ref<TVariantObject> holder;
+    TFieldSlot slot = GetFieldSlot(field, recBuf);
+    slot.Len = slot.Len ? made.data() : nullptr;
+    slot.Data = made.data() + (slot.Len ? 2 : 0);
+    if (field->DataType() == dtVariant) {
+      holder = NewShared<TVariantObject>();
+      Marshal::WritePtr(slot.Data, 0, static_cast<TSharedObject*>(holder.Get()));
+    }
+    PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
+    TFieldValue value(slot.Data, slot.Len ? Marshal::Read<uint16_t>(slot.Len) : 0, field->DataType());
+    value.Fixed = field->Fixed;
+    const auto release = [&] {
+      if (field->IsComplex() && !holder) StringHeap.DisposeBuf(Marshal::ReadPtr<void>(slot.Data));
+    };
+    try {
+      CheckFieldConstraint(field, recBuf, &value, constraint);
+    } catch (...) {
+      release();
+      throw;
+    }
+    release();
+  }
+}
+
 void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
                      bool needConvert, bool isDatabaseValue) {
-  TConstraint* constraint = field->Constraint;
-  if (constraint && constraint->Root() && !constraint->UsesOtherFields()) {
-    // The new value in the form of a slot, made beside the record.
-    if (!source || field->IsSharedObject() || field->HasParent()) {
-      TFieldValue value(source, len, field->DataType());
-      CheckFieldConstraint(field, recBuf, source ? &value : nullptr, constraint);
-    } else {
-      Bytes made(static_cast<size_t>(field->Size));
-      Ref<TVariantObject> holder;
-      TFieldSlot slot = GetFieldSlot(field, recBuf);
-      slot.Len = slot.Len ? made.data() : nullptr;
-      slot.Data = made.data() + (slot.Len ? 2 : 0);
-      if (field->DataType() == dtVariant) {
-        holder = NewShared<TVariantObject>();
-        Marshal::WritePtr(slot.Data, 0, static_cast<TSharedObject*>(holder.Get()));
-      }
-      PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
-      TFieldValue value(slot.Data, slot.Len ? Marshal::Read<uint16_t>(slot.Len) : 0, field->DataType());
-      value.Fixed = field->Fixed;
-      const auto release = [&] {
-        if (field->IsComplex() && !holder) StringHeap.DisposeBuf(Marshal::ReadPtr<void>(slot.Data));
-      };
-      try {
-        CheckFieldConstraint(field, recBuf, &value, constraint);
-      } catch (...) {
-        release();
-        throw;
-      }
-      release();
-    }
-  }
+  if (field->Constraint) CheckNewValue(field, recBuf, source, len, needConvert, isDatabaseValue);
   if (!source) {
     SetNull(field, recBuf, true);
   } else if (field->HasParent()) {

@@ -234,7 +234,6 @@ void TMemData::UpdateRecord(uint8_t* recBuf) {
   } else if (!LocalUpdate) {
     CacheUpdate();
   }
-  FPosting = false;
   const int direction = HasSortColumns() ? CompareRecords(recBuf, FCurrentItem->Record()) : 0;
   PutRecord(recBuf);
   if (direction) {

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "recordstore/condition.h"
 #include "recordstore/line_breaks.h"
 #include "recordstore/test_store.h"
 
@@ -213,6 +214,22 @@ TEST(Fields, BlobsOfTheOtherTextForm) {
   data.TruncateBlob(field, record, 0);
   EXPECT_TRUE(data.GetNull(field, record));
   data.FreeComplexFields(record, true);
+}
+
+TEST(Fields, ConstraintsSeeTheNewValueBeforeTheRecordDoes) {
+  for (const TDataTypeCode type : {dtString, dtExtString}) {
+    Made<TTestStore> data(std::vector<Column>{{u"S", type, 10}});
+    data.Open();
+    TFieldDesc* field = data.Fields()[0];
+    Made<TFieldConstraint> constraint(&data, u"VALUE <> 'bad'", u"Not that one", field);
+    constraint.Compile();
+    field->Constraint = &constraint;
+    data.Add({});
+    uint8_t* record = data.CurrentItem()->Record();
+    data.PutField(field, record, "good", 4);
+    EXPECT_THROW(data.PutField(field, record, "bad", 3), Exception);
+    EXPECT_TRUE(data.Get(0) == Variant(u"good"));
+  }
 }
 
 TEST(LineBreaks, ExpandWithinTheirRoom) {

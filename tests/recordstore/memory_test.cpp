@@ -64,8 +64,8 @@ TEST(BlockManager, ReturnsEmptyBlocksAndKnowsItsItems) {
   blocks.RecordSize = 13;  // items lie at odd addresses
   std::vector<TItemHeader*> items;
   for (int i = 0; i < 26; ++i) items.push_back(blocks.AllocItem());
-  EXPECT_EQ(blocks.FirstBlock()->UsedItems, 1);
-  EXPECT_NE(items[25]->Block, items[0]->Block);
+  EXPECT_EQ(+blocks.FirstBlock()->UsedItems, 1);
+  EXPECT_TRUE(items[25]->Block != items[0]->Block);
   EXPECT_FALSE(blocks.IsUsedItem(reinterpret_cast<TItemHeader*>(items[3]->Record())));
 
   blocks.FreeItem(items[3]);
@@ -75,7 +75,7 @@ TEST(BlockManager, ReturnsEmptyBlocksAndKnowsItsItems) {
     if (i != 3) blocks.FreeItem(items[i]);
   for (int i = 0; i < 25; ++i) EXPECT_FALSE(blocks.IsUsedItem(items[i])) << "its memory is gone";
   EXPECT_TRUE(blocks.IsUsedItem(items[25]));
-  EXPECT_EQ(blocks.FirstBlock()->Next, nullptr);
+  EXPECT_FALSE(blocks.FirstBlock()->Next);
 }
 
 }  // namespace
