@@ -131,9 +131,6 @@ Kind KindOf(int type) {
   }
 }
 
-constexpr size_t kLocator = 40;
-constexpr size_t kFileNames = 16;  // in a BFILE's locator: directory and name, each after its length (2)
-
 constexpr int64_t kLobWithRow = 0x2000000;
 
 }  // namespace
@@ -325,7 +322,7 @@ Datum Session::ReadValue(const Buffer& b) {
   if (k == Kind::Clob || k == Kind::Blob || k == Kind::Bfile) {
     if (FWire.Int() == 0) return {};
     std::string locator = FWire.Bytes();
-    return k == Kind::Bfile ? locator : LobId(locator);
+    return k == Kind::Bfile ? FileOf(locator) : LobId(locator);
   }
   bool null = false;
   std::string v = FWire.Bytes(&null);
@@ -920,36 +917,5 @@ void Session::PutParameters() {
   for (auto& [value, key] : pairs) w.PutText(""), w.PutText(value), w.PutInt(key);
   w.PutInt(0);
 }
-
-// ---- LOBs
-
-// 40 bytes: length of the rest (2), flags (6 and 7: UTF-16, temporary), the value's id at 10. A BFILE names
-// its file.
-std::string Session::Locator(std::string_view id, Kind kind) const {
-  if (kind == Kind::Bfile) {
-    if (id.size() > kFileNames && static_cast<uint8_t>(id[4]) == 8)
-      return std::string(id);  // came from the client
-    size_t zero = id.find('\0');
-    std::string out = std::string(2, '\0') + std::string("\0\x01\x08\x08\0\0\0\0\0\0\0\0", kFileNames - 2);
-    for (auto part : {id.substr(0, zero), id.substr(zero + 1)})
-      out += Big(part.size(), 2) + std::string(part);
-    return Big(out.size() - 2, 2) + out.substr(2);
-  }
-  std::string out(kLocator, '\0');
-  out.replace(0, 2, Big(kLocator - 2, 2));
-  out[3] = 1;
-  out[4] = static_cast<char>(kind == Kind::Blob ? 1 : 2);
-  if (kind == Kind::Clob) out[6] = static_cast<char>(0x80);
-  if (static_cast<uint8_t>(id[0]) & 0x80) out[7] = 1;
-  out.replace(10, 8, id);
-  return out;
-}
-
-std::string Session::LobId(std::string_view locator) const {
-  if (locator.size() != kLocator) Raise(22275);
-  return std::string(locator.substr(10, 8));
-}
-
-void Session::LobCall(bool answer) { throw OraError(3001, answer ? "unimplemented feature: LOB calls" : ""); }
 
 }  // namespace tervak::standin

@@ -400,6 +400,14 @@ const Local kLocals[] = {
     {"newlob", 1, [](Call& c) { c.PutBytes(c.context.lobs->Create(c.KindOf(0), {}, true)); }, false},
     {"keeplob", 1, [](Call& c) { c.Null(0) ? c.PutNull() : c.PutBytes(c.context.lobs->Copy(c.Bytes(0))); },
      false},
+    {"putlob", 3,
+     [](Call& c) {  // text or bytes into a LOB column
+       if (c.Null(0)) return c.PutNull();
+       bool text = c.KindOf(2) == Kind::Clob;
+       std::string v = ConvertValue(c.Bytes(0), c.KindOf(1), text ? Kind::Varchar : Kind::Raw, c.context);
+       c.PutBytes(c.context.lobs->Create(c.KindOf(2), text ? Utf16(v) : v, false));
+     },
+     false},
     {"lobsize", 2,
      [](Call& c) {
        if (c.Null(0)) return c.PutNull();

@@ -76,6 +76,7 @@ class StoredLobs final : public Lobs {
       v.replace(offset, data.size(), data);
       return;
     }
+    NeedsLock();
     int64_t size = Size(id), end = offset + static_cast<int64_t>(data.size());
     for (size_t at = 0; at < data.size();) {
       int64_t place = offset + static_cast<int64_t>(at), chunk = place / kChunk, from = place % kChunk;
@@ -100,6 +101,7 @@ class StoredLobs final : public Lobs {
       Value(id).resize(size);
       return;
     }
+    NeedsLock();
     int64_t keep = (size + kChunk - 1) / kChunk;
     sqlite3_stmt* s = Use("DELETE FROM \"$chunks\" WHERE key >= ?1 AND key < ?2");
     sqlite3_bind_int64(s, 1, Key(id, keep));
@@ -136,6 +138,9 @@ class StoredLobs final : public Lobs {
     return n;
   }
   static int64_t Key(std::string_view id, int64_t chunk) { return Number(id) * (1 << 20) + chunk; }
+  void NeedsLock() const {
+    if (sqlite3_get_autocommit(FDb)) throw OraError(22920, "row containing the LOB value is not locked");
+  }
   std::string& Value(std::string_view id) {
     auto found = FTemporary.find(Number(id));
     if (found == FTemporary.end()) Raise(22275);

@@ -377,8 +377,10 @@ ExprPtr Parser::ParseNamed() {
         size_t zone = text.size() > 11 ? text.find_first_of("+-", 11) : std::string::npos;
         e->type = TypeOf(zone == std::string::npos ? Kind::Timestamp : Kind::TimestampTz);
         e->type.scale = 9;
-        Moment m = ParseMoment(
-            text, zone == std::string::npos ? "YYYY-MM-DD HH24:MI:SS.FF" : "YYYY-MM-DD HH24:MI:SS.FF TZR");
+        std::string model = "YYYY-MM-DD HH24:MI:SS";
+        if (text.find('.') != std::string::npos) model += ".FF";
+        if (zone != std::string::npos) model += " TZR";
+        Moment m = ParseMoment(text, model);
         e->name = zone == std::string::npos ? m.Stamp() : m.Zoned();
       }
       return e;

@@ -31,6 +31,7 @@ class StandInServer {
     int packetVersion = 315;       // highest packet version accepted; from 315 on packet lengths take 4 bytes
     bool shortPieces = false;      // one-byte piece lengths, as old servers have them
     std::string version = "12.1.0.2.0";
+    std::map<std::string, std::string> files;  // what BFILEs read: contents by "DIRECTORY/name"
     int64_t manyRows = 0;  // when set, SCOTT.MANY_ROWS has so many generated rows of eight columns
   };
 

@@ -94,7 +94,7 @@ class Session {
 
   std::string Locator(std::string_view id, Kind kind) const;
   std::string LobId(std::string_view locator) const;
-  const std::string* FileOf(std::string_view locator) const;
+  std::string FileOf(std::string_view locator) const;  // directory, a zero byte, name
   Cursor& FindCursor(int64_t id);
   Cursor& NewCursor();
 

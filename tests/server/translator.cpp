@@ -1189,11 +1189,14 @@ std::string Translator::Store(const Sql& value, const Object& table, const Colum
   if (value.type.kind == Kind::Null) return "NULL";
   std::string what =
       table.name.empty() ? "" : "\"" + table.owner + "\".\"" + table.name + "\".\"" + column.name + "\"";
+  if (t.kind == Kind::Bfile && value.type.kind == t.kind) return value.text;
   if (t.IsLob() && value.type.kind == t.kind) return "keeplob(" + value.text + ")";
   if (t.IsLob() && !value.type.IsText() && !(t.kind == Kind::Blob && value.type.kind == Kind::Raw) &&
       value.type.kind != Kind::LongRaw)
     throw OraError(932, "inconsistent datatypes: expected " + TypeName(t) + " got " + TypeName(value.type),
                    position);
+  if (t.IsLob())
+    return "putlob(" + value.text + "," + KindCode(value.type.kind) + "," + KindCode(t.kind) + ")";
   std::string v = Convert(value, t.kind, position).text;
   switch (t.kind) {
     case Kind::Varchar:
@@ -1288,6 +1291,23 @@ Translated Translator::Change(const Dml& d) {
   };
   auto where = [&](const Scope& s) {
     if (!d.where) return std::string();
+    std::vector<ExprPtr> conditions;
+    Conjuncts(d.where, conditions);
+    if (std::any_of(conditions.begin(), conditions.end(), [](auto& c) {
+          return c->op == Expr::Binary &&
+                 std::any_of(c->args.begin(), c->args.end(), [](auto& a) { return IsRownum(*a); });
+        })) {
+      // The first rows that a query finds.
+      Select first;
+      auto row = std::make_shared<Expr>();
+      row->op = Expr::Column;
+      row->name = "ROWID";
+      first.items.push_back({row, "", ""});
+      first.from.push_back(d.table);
+      first.where = d.where;
+      return " WHERE " + alias + ".rowid IN (SELECT rowno(\"$1\") FROM (" +
+             EmitSelect(first, nullptr, true).sql + "))";
+    }
     Sql w = Emit(*d.where, s);
     if (w.type.kind != Kind::Boolean) Raise(920, d.where->position);
     return " WHERE " + w.text;
