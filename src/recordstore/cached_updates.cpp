@@ -74,20 +74,18 @@ void TMemData::CacheUpdate() {
   if (item->Status == usUnmodified) AddCacheItem(item);
   if (item->Status != usInserted || item->UpdateResult == uaApplied) {
     item->Status = usModified;
-    if (!item->Rollback) {
-      item->Rollback = CopyItem(item);
-      // A blob that was edited in place keeps its old value itself: that one goes to the copy.
-      for (const TFieldDesc* field : *FFields) {
-        if (!FHasBlobFields) break;
-        if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
-        TBlob* blob = GetBlob(field, item->Record());
-        if (!blob || blob != GetBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
-        Ref<TBlob> old = NewShared<TBlob>(blob->IsUnicode());
-        old->SetData(blob->Rollback());
-        SetBlob(field, item->Rollback->Record(), std::move(old));
-        blob->Commit();
-        blob->Release();
-      }
+    if (!item->Rollback) item->Rollback = CopyItem(item);
+    // A blob that was edited in place keeps its old value itself: that one goes to the copy.
+    for (const TFieldDesc* field : *FFields) {
+      if (!FHasBlobFields) break;
+      if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
+      TBlob* blob = GetBlob(field, item->Record());
+      if (blob != GetBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
+      Ref<TBlob> old = NewShared<TBlob>(blob->IsUnicode());
+      old->SetData(blob->Rollback());
+      SetBlob(field, item->Rollback->Record(), std::move(old));
+      blob->Commit();
+      blob->Release();
     }
   }
   item->UpdateResult = uaNotApplied;
@@ -129,7 +127,7 @@ void TMemData::RestoreRollback(TItemHeader* item) {
     if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
     TBlob* blob = GetBlob(field, item->Record());
     TBlob* oldBlob = GetBlob(field, old->Record());
-    if (!blob || !oldBlob || blob == oldBlob) continue;
+    if (blob == oldBlob) continue;
     blob->SetData(oldBlob->Data());
     SetBlob(field, old->Record(), Ref<TBlob>(blob));
     oldBlob->Release();
@@ -305,11 +303,12 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
       return;
     }
     if (succeeded && action != uaSkip && kind != ukDelete)
-      TakeAppliedRecord(entry);
+      TakeNewRecord(item);
     else
       FreeComplexFields(FNewCacheRecBuf, true);
     if (FBatchSent && action != uaBatched) SettleBatch(action);
     item->UpdateResult = action;
+    if (action == uaApplied) KeepSentValues(entry);
     entry->Step = action == uaBatched ? TCacheItem::Held
                   : action == uaRetry ? TCacheItem::Waiting
                                       : TCacheItem::Done;
@@ -324,21 +323,23 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
   return action;
 }
 
-void TMemData::TakeAppliedRecord(TCacheItem* entry) {
-  TItemHeader* const item = entry->Item;
+void TMemData::TakeNewRecord(TItemHeader* item) {
   const int direction = HasSortColumns() ? CompareRecords(FNewCacheRecBuf, item->Record()) : 0;
   FreeComplexFields(item->Record(), true);
   FBlockManager.PutRecord(item, FNewCacheRecBuf);
   item->FilterState = fsUnknown;
-  if (item->Status == usModified) {
-    // A revert leads back to what was sent from now on; RestoreUpdates to what was there before.
-    if (!entry->Saved)
-      entry->Saved = std::exchange(item->Rollback, nullptr);
-    else
-      FreeItemCopy(item->Rollback);
-    item->Rollback = CopyItem(item);
-  }
   MoveItem(direction);
+}
+
+// From now on a revert leads back to what was sent, and RestoreUpdates to what was there before.
+void TMemData::KeepSentValues(TCacheItem* entry) {
+  TItemHeader* const item = entry->Item;
+  if (item->Status != usModified) return;
+  if (!entry->Saved)
+    entry->Saved = std::exchange(item->Rollback, nullptr);
+  else
+    FreeItemCopy(item->Rollback);
+  item->Rollback = CopyItem(item);
 }
 
 // The outcome for the records that a batch held.
@@ -346,6 +347,7 @@ void TMemData::SettleBatch(TUpdateAction action) {
   for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
     if (entry->Step != TCacheItem::Held) continue;
     entry->Item->UpdateResult = action;
+    if (action == uaApplied) KeepSentValues(entry);
     entry->Step = action == uaRetry ? TCacheItem::Waiting : TCacheItem::Done;
   }
 }

@@ -137,7 +137,8 @@ class TMemData : public TData {
   TItemHeader* CopyItem(TItemHeader* item);  // not in the list; holds the values that the record points to
   void FreeItemCopy(TItemHeader*& copy);
   TUpdateAction ApplyItem(TCacheItem* entry, bool isLast);
-  void TakeAppliedRecord(TCacheItem* entry);
+  void TakeNewRecord(TItemHeader* item);
+  void KeepSentValues(TCacheItem* entry);
   void SettleBatch(TUpdateAction action);
 
   TBlockManager FBlockManager;

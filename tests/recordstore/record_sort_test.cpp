@@ -1,0 +1,77 @@
+#include <gtest/gtest.h>
+
+#include "recordstore/test_store.h"
+
+namespace tervak {
+namespace {
+
+class RecordSortTest : public ::testing::Test {
+ protected:
+  RecordSortTest()
+      : FStore(std::vector<Column>{{u"ID", dtInt32}, {u"NAME", dtWideString, 10}, {u"CITY OF", dtInt32}}) {
+    FStore.Open();
+    const struct {
+      const char16_t* Name;
+      Variant City;
+    } rows[] = {{u"b", 2}, {u"A", 1}, {u"a", Variant::Null()}, {u"B", 1}, {u"c", 2}};
+    int id = 0;
+    for (const auto& row : rows) FStore.Add({++id, row.Name, row.City});
+  }
+  std::string Ids() {
+    std::string result;
+    int number = 0;
+    FStore.SetToBegin();
+    for (FStore.GetNextRecord(nullptr); !FStore.GetEOF(); FStore.GetNextRecord(nullptr)) {
+      result += std::to_string(FStore.Get(0).ToInt32());
+      EXPECT_EQ(FStore.GetRecordNo(), ++number);
+    }
+    EXPECT_EQ(FStore.GetRecordCount(), number);
+    return result;
+  }
+  Made<TTestStore> FStore;
+};
+
+TEST_F(RecordSortTest, ByColumnsAndBack) {
+  const struct {
+    const char16_t* Names;
+    const char* Ids;
+  } cases[] = {{u"ID DESC", "54321"},
+               {u"[city of], ID", "32415"},
+               {u";'CITY OF' desc;;", "15243"},  // equal records keep their order
+               {u"NAME BIN", "24315"},
+               {u"\"NAME\" CIS ASC; ID DESC", "32415"},
+               {u"", "12345"}};
+  for (const auto& c : cases) {
+    FStore.SetIndexFieldNames(u"");  // each case starts from the order of the fetch
+    FStore.SetIndexFieldNames(c.Names);
+    EXPECT_EQ(Ids(), c.Ids) << ToUtf8(c.Names);
+  }
+  for (const char16_t* wrong : {u"ID DESC DESC", u"ID CS BIN", u"ID x", u"AND", u"ID . NAME"}) {
+    try {
+      FStore.SetIndexFieldNames(wrong);
+      ADD_FAILURE() << ToUtf8(wrong);
+    } catch (const Exception& e) {
+      EXPECT_EQ(e.Message(), u"Invalid IndexFieldNames format!") << ToUtf8(wrong);
+    }
+  }
+  EXPECT_THROW(FStore.SetIndexFieldNames(u"NOSUCH"), Exception);
+}
+
+TEST_F(RecordSortTest, ChangedRecordsMove) {
+  FStore.SetIndexFieldNames(u"ID");
+  FStore.Add({0, u"x", 1});
+  FStore.Add({9, u"x", 1});
+  FStore.Add({4, u"y", 1});
+  EXPECT_EQ(Ids(), "01234459");
+  FStore.SetRecordNo(2);
+  FStore.Edit(0, 7);
+  EXPECT_EQ(Ids(), "02344579");
+  FStore.SetRecordNo(8);
+  FStore.Edit(0, 1);
+  EXPECT_EQ(Ids(), "01234457");
+  FStore.SetIndexFieldNames(u"");
+  EXPECT_EQ(Ids(), "72345014");  // what came after the fetch stands at the end
+}
+
+}  // namespace
+}  // namespace tervak
