@@ -13,6 +13,7 @@ void TMemDataSet::CreateData() { SetData(New<TMemData>()); }
 
 void TMemDataSet::SetData(Own<TData> data) {
   FData = std::move(data);
+  FieldDefs.Updated = false;
   if (!FData) return;
   FData->SetCachedUpdates(FCachedUpdates);
   FData->LocalUpdate = FLocalUpdate;

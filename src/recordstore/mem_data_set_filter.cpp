@@ -12,7 +12,12 @@ void TMemDataSet::ActivateFilters() {
   FData->FilterCaseInsensitive = FilterOptions() & foCaseInsensitive;
   FData->FilterNoPartialCompare = FilterOptions() & foNoPartialCompare;
   if (OnFilterRecord()) FData->OnFilterRecord = [this](uint8_t* recBuf) { return DoFilterRecord(recBuf); };
-  if (!Trim(Filter()).empty()) FData->SetFilterText(Filter());
+  try {
+    if (!Trim(Filter()).empty()) FData->SetFilterText(Filter());
+  } catch (...) {
+    DeactivateFilters();
+    throw;
+  }
 }
 
 void TMemDataSet::DeactivateFilters() {
@@ -47,13 +52,20 @@ void TMemDataSet::ChangeFilter(const String& text, int options) {
     UpdateCursorPos();
   }
   if (text == Filter() && options == FilterOptions()) return;
-  if (FData) {
-    FData->FilterCaseInsensitive = options & foCaseInsensitive;
-    FData->FilterNoPartialCompare = options & foNoPartialCompare;
-    FData->SetFilterText(Filtered() && !Trim(text).empty() ? text : String());
-  }
+  const String oldText = Filter();
+  const int oldOptions = FilterOptions();
   TDataSet::SetFilterText(text);
   TDataSet::SetFilterOptions(options);
+  if (Filtered()) {
+    try {
+      ActivateFilters();
+    } catch (...) {  // a text that is no condition changes nothing
+      TDataSet::SetFilterText(oldText);
+      TDataSet::SetFilterOptions(oldOptions);
+      ActivateFilters();
+      throw;
+    }
+  }
   if (Active() && Filtered()) FiltersChanged(true);
 }
 

@@ -294,14 +294,14 @@ bool TDateTimeField::Read(TDateTime& value) {
 }
 
 bool TDateTimeField::ReadText(String& into) {
+  into.clear();
   TDateTime value;
-  if (!Read(value)) {
-    into.clear();
-    return false;
-  }
-  into = DataType() == ftDate   ? DateToStr(value)
-         : DataType() == ftTime ? TimeToStr(value)
-                                : DateTimeToStr(value);
+  if (!Read(value)) return false;
+  AppendDateTime(into,
+                 DataType() == ftDate   ? StringView(FormatSettings.ShortDateFormat)
+                 : DataType() == ftTime ? StringView(FormatSettings.LongTimeFormat)
+                                        : StringView(u"c"),
+                 value);
   return true;
 }
 
