@@ -5,6 +5,7 @@
 // the cache until CommitUpdates settles them, so that RestoreUpdates can make them pending again.
 #include <cstring>
 
+#include "common/memory.h"
 #include "recordstore/mem_data.h"
 
 namespace tervak {
@@ -289,10 +290,19 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
   FBlockManager.GetRecord(kind == ukModify && item->Rollback ? item->Rollback : item, FOldCacheRecBuf);
   // The hook may write values of its own into the new record, which then become the record's.
   AddRefComplexFields(FNewCacheRecBuf);
+  uint8_t* const newRecord = FNewCacheRecBuf;
+  std::vector<int> objects;  // where it holds them, should the hook close the store and drop the fields
+  for (const TFieldDesc* field : *FFields)
+    if (field->IsSharedObject() && !field->HasParent() && field->FieldDescKind != fdkCalculated)
+      objects.push_back(field->DataOffset);
 
   TUpdateAction action = uaFail;
   const auto finish = [&](bool succeeded) {
-    if (!FActive || FRefreshIteration != filling) return;  // nothing of all this is there any more
+    if (!FActive || FRefreshIteration != filling) {  // the texts went with their heap
+      for (const int offset : objects)
+        if (auto* object = Marshal::ReadPtr<TSharedObject>(newRecord, offset)) object->Release();
+      return;
+    }
     bool cached = FCacheChanges == changes;
     for (const TCacheItem* e = cached ? nullptr : FCacheHead; e && !cached; e = e->Next) cached = e == entry;
     if (!cached) {
