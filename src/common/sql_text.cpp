@@ -100,11 +100,13 @@ String GetClause(const String& sql, TSQLParserClass parserClass, bool omitCommen
   parser->OmitComment = omitComment;
   if (!ToSelect(*parser)) return {};
   int64_t start = -1;
+  bool fromSeen = false;  // before it a clause's word is a column, or belongs to WITHIN GROUP
   TReader reader{*parser, macro, {}};
   while (reader.Next()) {
+    fromSeen |= reader.Depth == 0 && reader.Code == lxFROM && !reader.NamesMacro;
     if (reader.Depth == 0 && reader.Code == clause) {
       if (!reader.NamesMacro) start = BehindKeyword(sql, parser->CurrPos());
-    } else if (reader.IsClause()) {
+    } else if (fromSeen && reader.IsClause()) {
       parser->Back();
       break;
     }

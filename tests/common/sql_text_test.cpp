@@ -16,6 +16,7 @@ TEST(SqlText, ReadsClauses) {
   EXPECT_EQ(GetFrom(with, kParser, true, u"&"), u"q r");
   EXPECT_EQ(GetWhere(with, kParser, true, u"&"), u"(a=1)");
   EXPECT_EQ(GetOrderBy(with, kParser), u"a DESC FOR UPDATE;");
+  EXPECT_EQ(GetFrom(u"SELECT f(a) WITHIN GROUP (ORDER BY b) FROM t GROUP BY c", kParser, true, u"&"), u"t");
   EXPECT_EQ(GetWhere(u"SELECT a FROM t &WHERE x", kParser, true, u"&"), u"");
   EXPECT_EQ(GetOrderBy(u"SELECT a FROM t ORDER a", kParser), u"");
   EXPECT_EQ(GetFrom(u"DELETE FROM t", kParser, true, u"&"), u"");
