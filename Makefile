@@ -1,11 +1,14 @@
 # make run ARGS=...  the program          make test   everything that must pass
 # make demo          a connected prompt   make bench  the benchmarks
+# make fuzz TIME=600 hostile answers to the network client (needs clang++)
 BUILD ?= build/release
 CMAKE_FLAGS ?=
 export CCACHE_BASEDIR := $(CURDIR)
 export CCACHE_NOHASHDIR := 1
 
-.PHONY: configure build run demo test test-sanitized bench format clean
+TIME ?= 600
+
+.PHONY: configure build run demo test test-sanitized bench fuzz format clean
 
 configure:
 	@scripts/install-packages
@@ -32,6 +35,12 @@ test-sanitized:
 
 bench: build
 	@for b in $(BUILD)/bench/bench_*; do [ ! -x $$b ] || $$b || exit 1; done
+
+fuzz:
+	@$(MAKE) --no-print-directory build BUILD=build/fuzz CMAKE_FLAGS="-DCMAKE_CXX_COMPILER=clang++ \
+	  -DTERVAK_FUZZ=ON -DTERVAK_SANITIZE=ON -DTERVAK_TESTS=OFF"
+	@mkdir -p build/fuzz/corpus
+	@build/fuzz/tests/fuzz/fuzz_answers -max_total_time=$(TIME) -max_len=4096 build/fuzz/corpus tests/oranet/corpus
 
 format:
 	@git ls-files '*.h' '*.cpp' | xargs clang-format -i

@@ -118,10 +118,10 @@ Bytes SessionKey(const TLogonChallenge& challenge, const Bytes& client, const By
   if (challenge.Verifier == kVerifierSha512 || !challenge.MixingSalt.empty()) {
     if (challenge.MixingRounds < 1 || challenge.MixingRounds > 100'000'000)
       throw Exception(u"The server's logon asks for an impossible number of rounds");
-    const AnsiString both = ToHex(std::span(client).first(32)) + ToHex(std::span(server).first(32));
     const size_t length = challenge.Verifier == kVerifierSha512 ? 32
                           : challenge.Verifier == kVerifier10g  ? 16
                                                                 : 24;
+    const AnsiString both = ToHex(std::span(client).first(length)) + ToHex(std::span(server).first(length));
     return Pbkdf2(AsBytes(both), challenge.MixingSalt, challenge.MixingRounds, length);
   }
   const size_t count = challenge.Verifier == kVerifier10g ? 16 : 24;

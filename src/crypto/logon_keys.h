@@ -8,7 +8,8 @@
 //   0x1B25, 0xB152  P = SHA-1(password + salt) + 4 zero bytes; S = MD5(x[0..15]) + MD5(x[16..23])[0..7],
 //                   x = c[16..39] xor s[16..39]
 //   0x4815          P = SHA-512(PBKDF2(password, salt + "AUTH_PBKDF2_SPEEDY_KEY") + salt)[0..31]
-// and S = PBKDF2(hex(c[0..31] + s[0..31]), mixing salt) with the last, and wherever a mixing salt comes.
+// and S = PBKDF2(hex(c[0..n-1] + s[0..n-1]), mixing salt), n bytes long (32 with the last, else 24), wherever a
+// mixing salt comes.
 // The forms of P, and S and the password's encryption for SHA-1, were checked against recorded logons; the
 // rest has not met a real server yet.
 #pragma once

@@ -36,6 +36,8 @@ auto AsNetError(F&& step) {
     throw TNetError(-1, u"NET: " + e.Message());
   } catch (const Exception& e) {
     throw TNetError(-1, e.Message());
+  } catch (const TAnswerRestarted&) {
+    ThrowProtocolError(u"a break outside a call");
   }
 }
 

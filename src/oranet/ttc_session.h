@@ -35,16 +35,16 @@ enum TLogonMode : uint32_t {  // as the call interface numbers them
 };
 
 struct TLogonRequest {
-  String Username, Password;
-  String NewPassword;  // not empty: changes the password while logging on
-  String ClientIdentifier;
+  String Username{}, Password{};
+  String NewPassword{};  // not empty: changes the password while logging on
+  String ClientIdentifier{};
   uint32_t Mode = lmNormal;
 };
 
 enum class TStatementClass : uint8_t { Query, Dml, Block, Other };  // Block: PL/SQL, CALL
 
 struct TExecuteRequest {
-  StringView Sql;  // read only when the cursor is not parsed yet
+  StringView Sql{};  // read only when the cursor is not parsed yet
   TStatementClass Class = TStatementClass::Other;
   // In SQL one for each placeholder, in PL/SQL one for each name, in the text's order; pointers may repeat.
   std::span<TBind* const> Binds{};

@@ -1,0 +1,366 @@
+// The client against the stand-in server, over the loopback.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "oranet/ttc_session.h"
+#include "runtime/text.h"
+#include "server/server.h"
+#include "transport/io_handler.h"
+
+namespace tervak {
+namespace {
+
+using namespace std::chrono_literals;
+
+TConnectSettings To(const String& server) {
+  TConnectSettings settings;
+  settings.Server = server;
+  settings.ConnectTimeout = 10;
+  return settings;
+}
+TConnectSettings To(const StandInServer& server) { return To(FromUtf8(server.Address())); }
+
+const TLogonRequest kScott{.Username = u"scott", .Password = u"tiger"};
+
+std::unique_ptr<TTCSession> LogOn(const StandInServer& server, const TLogonRequest& user = kScott) {
+  auto session = std::make_unique<TTCSession>();
+  session->Connect(To(server));
+  session->Logon(user);
+  return session;
+}
+
+// The error of a step; code 0 when it has none.
+template <class F>
+std::pair<int, std::string> ErrorOf(F&& step) {
+  try {
+    step();
+    return {};
+  } catch (const TNetError& e) {
+    return {e.Code(), e.what()};
+  }
+}
+
+struct TTextColumn {
+  std::vector<char16_t> Text;
+  std::vector<int16_t> Indicators;
+  std::vector<uint16_t> Lengths;
+};
+
+// All rows as text, a row a line, columns separated by "|", null as "-".
+std::string Rows(TTCSession& session, TCursor& cursor, uint32_t block = 10) {
+  constexpr uint32_t kSize = 100;
+  std::vector<TTextColumn> columns(cursor.Columns.size());
+  std::vector<TValueBuffer> defines;
+  for (TTextColumn& column : columns) {
+    column.Text.resize(kSize * block);
+    column.Indicators.resize(block);
+    column.Lengths.resize(block);
+    TValueBuffer& define = defines.emplace_back();
+    define.Type = otVarchar;
+    define.Value = column.Text.data();
+    define.Size = kSize * 2;
+    define.Indicator = column.Indicators.data();
+    define.Length = column.Lengths.data();
+    define.Charset = csUtf16;
+  }
+  session.Define(cursor, defines);
+  String all;
+  while (const uint32_t rows = session.Fetch(cursor, block)) {
+    for (uint32_t row = 0; row < rows; ++row)
+      for (size_t i = 0; i < columns.size(); ++i) {
+        const TTextColumn& column = columns[i];
+        if (column.Indicators[row] == -1)
+          all += u"-";
+        else
+          all.append(column.Text.data() + row * kSize, column.Lengths[row]);
+        all += i + 1 == columns.size() ? u'\n' : u'|';
+      }
+  }
+  return ToUtf8(all);
+}
+
+std::string Query(TTCSession& session, const char16_t* sql, uint32_t prefetch = 4) {
+  TCursor cursor;
+  session.Execute(cursor, {.Sql = sql, .Class = TStatementClass::Query, .Prefetch = prefetch});
+  const std::string rows = Rows(session, cursor);
+  session.CloseCursor(cursor);
+  return rows;
+}
+
+uint64_t Change(TTCSession& session, const char16_t* sql, std::vector<TBind*> binds = {},
+                TStatementClass kind = TStatementClass::Dml) {
+  TCursor cursor;
+  session.Execute(cursor, {.Sql = sql, .Class = kind, .Binds = binds});
+  session.CloseCursor(cursor);
+  return cursor.RowsProcessed;
+}
+
+TBind IntegerBind(int32_t& value) {
+  TBind bind;
+  bind.Type = otInteger;
+  bind.Value = &value;
+  bind.Size = sizeof value;
+  return bind;
+}
+
+// --- Connecting
+
+TEST(Session, LogsOnWithEveryVerifierAndLevel) {
+  using V = StandInServer::Verifier;
+  const struct {
+    V Verifier;
+    bool Mixed;
+    int Level, PacketVersion;
+    bool ShortPieces;
+  } cases[] = {{V::Sha512, false, 7, 315, false},
+               {V::Sha1, false, 6, 314, false},
+               {V::Sha1, true, 7, 315, false},
+               {V::Hash10g, false, 4, 313, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.Level);
+    StandInServer::Options options;
+    options.verifier = c.Verifier;
+    options.mixedSessionKey = c.Mixed;
+    options.level = c.Level;
+    options.packetVersion = c.PacketVersion;
+    options.shortPieces = c.ShortPieces;
+    StandInServer server(options);
+    const auto session = LogOn(server);
+    EXPECT_EQ(Query(*session, u"select user from dual"), "SCOTT\n");
+    EXPECT_NE(session->ServerBanner().find(u"12.1.0.2.0 "), String::npos) << ToUtf8(session->ServerBanner());
+    EXPECT_EQ(session->ServerVersion() >> 24, 12u);
+    session->Logoff();
+    EXPECT_FALSE(session->Connected());
+    EXPECT_EQ(ErrorOf([&] { LogOn(server, {.Username = u"scott", .Password = u"lion"}); }).first, 1017);
+  }
+}
+
+TEST(Session, FailuresToConnectSayWhy) {
+  StandInServer server;
+  const std::string port = std::to_string(server.Port());
+  const auto connect = [&](const StandInServer::Faults& faults) {
+    server.SetFaults(faults);
+    return ErrorOf([&] { LogOn(server); });
+  };
+  EXPECT_EQ(ErrorOf([&] { TTCSession().Connect(To(FromUtf8("127.0.0.1:" + port + ":nosuch"))); }).first,
+            12505);
+  EXPECT_EQ(ErrorOf([&] { TTCSession().Connect(To(FromUtf8("127.0.0.1:" + port + "/nosuch"))); }).first,
+            12514);
+  EXPECT_EQ(connect({.refuse = 12528}).first, 12528);
+  EXPECT_EQ(connect({.resend = true, .redirect = true}).first, 0);
+  const auto required = connect({.requireEncryption = true});
+  EXPECT_NE(required.second.find("require"), std::string::npos) << required.second;
+  for (const auto& faults :
+       {StandInServer::Faults{.omitProof = true}, StandInServer::Faults{.wrongProof = true}})
+    EXPECT_NE(connect(faults).second.find("not proved"), std::string::npos);
+  EXPECT_EQ(connect({.passwordExpiresInDays = 0}).first, 28001);
+
+  TConnectSettings unsafe = To(server);
+  unsafe.SSL.Enabled = true;
+  EXPECT_NE(ErrorOf([&] { TTCSession().Connect(unsafe); }).second.find("SSL"), std::string::npos);
+  unsafe = To(server);
+  unsafe.Http.Enabled = true;
+  EXPECT_NE(ErrorOf([&] { TTCSession().Connect(unsafe); }).second.find("HTTP"), std::string::npos);
+
+  server.Stop();
+  const auto refused = ErrorOf([&] { LogOn(server); });
+  EXPECT_EQ(refused.first, -1);
+  EXPECT_TRUE(refused.second.starts_with("NET: ") && refused.second.find("127.0.0.1") != std::string::npos);
+}
+
+TEST(Session, DescriptorTriesAddressAfterAddress) {
+  StandInServer dead, alive;
+  dead.Stop();
+  const auto address = [](const StandInServer& s) {
+    return "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(s.Port()) + "))";
+  };
+  TTCSession session;
+  session.Connect(To(FromUtf8("(DESCRIPTION = (ADDRESS_LIST=" + address(dead) + address(alive) +
+                              ")(CONNECT_DATA=(SERVICE_NAME=orcl)))")));
+  session.Logon(kScott);
+  EXPECT_EQ(Query(session, u"select 1 from dual"), "1\n");
+  EXPECT_NE(ErrorOf([] { TTCSession().Connect(To(u"(DESCRIPTION=(ADDRESS=")); }).second, "");
+}
+
+class PlainHandler : public TCRIOHandler {
+ public:
+  std::unique_ptr<TCRVio> Open(const String& host, int port, int) override {
+    ++Opened;
+    auto stream = std::make_unique<TCRVioTcp>(host, port, TIPVersion::ivIPv4);
+    stream->Connect();
+    return stream;
+  }
+  int Opened = 0;
+};
+
+TEST(Session, IOHandlerCarriesTheConnection) {
+  StandInServer server;
+  Made<PlainHandler> handler;
+  TConnectSettings settings = To(server);
+  settings.SSL.Enabled = true;
+  settings.IOHandler = &handler;
+  TTCSession session;
+  session.Connect(settings);
+  session.Logon(kScott);
+  EXPECT_EQ(handler.Opened, 1);
+  EXPECT_EQ(Query(session, u"select 1 from dual"), "1\n");
+}
+
+TEST(Session, PasswordChanges) {
+  StandInServer server;
+  auto session = LogOn(server);
+  session->ChangePassword({.Username = u"scott", .Password = u"tiger", .NewPassword = u"Löwe"});
+  LogOn(server, {.Username = u"scott", .Password = u"Löwe", .NewPassword = u"tiger"});
+  LogOn(server);
+}
+
+// --- Statements
+
+TEST(Session, QueriesInBlocks) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  const std::string sorted =
+      "ADAMS\nALLEN\nBLAKE\nCLARK\nFORD\nJAMES\nJONES\nKING\nMARTIN\nMILLER\nSCOTT\nSMITH\nTURNER\nWARD\n";
+  for (const uint32_t prefetch : {0u, 1u, 5u, 14u, 100u})
+    EXPECT_EQ(Query(*session, u"select ename from emp order by ename", prefetch), sorted) << prefetch;
+  EXPECT_EQ(Query(*session, u"select sal, comm, sal / 64 from emp where ename = 'ALLEN'"), "1600|300|25\n");
+  EXPECT_EQ(Query(*session, u"select * from dept where 1 = 0"), "");
+
+  TCursor cursor;
+  session->Execute(cursor,
+                   {.Sql = u"select * from dept", .Class = TStatementClass::Query, .DescribeOnly = true});
+  ASSERT_EQ(cursor.Columns.size(), 3u);
+  EXPECT_EQ(cursor.Columns[0].Name, u"DEPTNO");
+  EXPECT_EQ(cursor.Columns[0].Type, otNumber);
+  EXPECT_EQ(cursor.Columns[0].Precision, 2);
+  EXPECT_EQ(cursor.Columns[1].Type, otVarchar);
+  EXPECT_EQ(cursor.Columns[1].CharSize, 14u);
+}
+
+TEST(Session, ErrorsKeepTheSession) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  for (int i = 0; i < 2; ++i) {
+    TCursor cursor;
+    const auto error = ErrorOf([&] {
+      session->Execute(cursor,
+                       {.Sql = u"select * from nosuch", .Class = TStatementClass::Query, .Prefetch = 1});
+    });
+    EXPECT_EQ(error.first, 942);
+    EXPECT_TRUE(error.second.starts_with("ORA-00942: ")) << error.second;
+    EXPECT_EQ(cursor.ErrorPosition, 14);
+    EXPECT_EQ(Query(*session, u"select 1 from dual"), "1\n");
+    server.SetFaults({.plainErrors = true});
+  }
+}
+
+TEST(Session, BindsGoInAndOut) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  Change(*session, u"create table t (id number, name varchar2(20), d date, r raw(10))", {},
+         TStatementClass::Other);
+
+  int32_t ids[] = {1, 2, -30000};
+  char16_t names[3][8] = {u"é", u"two", u""};
+  uint16_t lengths[] = {1, 3, 0};
+  int16_t indicators[] = {0, 0, -1};
+  TBind id = IntegerBind(ids[0]), name;
+  name.Type = otVarchar;
+  name.Value = names;
+  name.Size = sizeof names[0];
+  name.Length = lengths;
+  name.Indicator = indicators;
+  name.Charset = csUtf16;
+  TBind* binds[] = {&id, &name};
+  TCursor cursor;
+  session->Execute(cursor, {.Sql = u"insert into t (id, name) values (:1, :2)",
+                            .Class = TStatementClass::Dml,
+                            .Binds = binds,
+                            .FirstRow = 0,
+                            .Iterations = 3});
+  EXPECT_EQ(cursor.RowsProcessed, 3u);
+  EXPECT_EQ(Query(*session, u"select id, name from t order by id"), "-30000|-\n1|é\n2|two\n");
+  session->Rollback();
+  EXPECT_EQ(Query(*session, u"select count(*) from t"), "0\n");
+
+  // The same cursor again, with the rows from the second on
+  session->Execute(cursor, {.Class = TStatementClass::Dml, .Binds = binds, .FirstRow = 1, .Iterations = 2});
+  session->Commit();
+  session->Rollback();
+  EXPECT_EQ(Query(*session, u"select id from t order by id"), "-30000\n2\n");
+
+  int32_t number = 20, result = 0;
+  char text[20] = "abc";
+  uint16_t textLength = 3;
+  TBind in = IntegerBind(number), out = IntegerBind(result), both;
+  both.Type = otVarchar;
+  both.Value = text;
+  both.Size = sizeof text;
+  both.Length = &textLength;
+  TBind* blockBinds[] = {&out, &in, &both};
+  TCursor block;
+  session->Execute(block, {.Sql = u"begin :r := :n + 1; :t := upper(:t) || 'd'; end;",
+                           .Class = TStatementClass::Block,
+                           .Binds = blockBinds});
+  EXPECT_EQ(result, 21);
+  EXPECT_EQ(std::string(text, textLength), "ABCd");
+}
+
+TEST(Session, BreakEndsTheCallOnly) {
+  StandInServer::Options options;
+  StandInServer server(options);
+  const auto session = LogOn(server);
+  session->Break();  // outside a call: nothing
+  std::thread breaker([&] {
+    std::this_thread::sleep_for(200ms);
+    session->Break();
+  });
+  const auto begin = std::chrono::steady_clock::now();
+  const auto error =
+      ErrorOf([&] { Change(*session, u"begin dbms_lock.sleep(20); end;", {}, TStatementClass::Block); });
+  breaker.join();
+  EXPECT_EQ(error.first, 1013) << error.second;
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
+  EXPECT_EQ(Query(*session, u"select 1 from dual"), "1\n");
+}
+
+// --- A server that fails
+
+TEST(Session, SurvivesACutAnywhere) {
+  StandInServer::Options options;
+  options.verifier = StandInServer::Verifier::Sha1;  // the quickest
+  StandInServer server(options);
+  const auto work = [&] {
+    return ErrorOf([&] {
+      const auto session = LogOn(server);
+      Query(*session, u"select ename, sal from emp", 5);
+      session->Commit();
+    });
+  };
+  for (int64_t at = 0;; ++at) {
+    server.SetFaults({.cutAfterBytes = at});
+    const auto error = work();
+    if (error.first == 0) break;
+    ASSERT_FALSE(error.second.empty());
+    ASSERT_LT(at, 100'000);
+  }
+}
+
+TEST(Session, ServerFailsInMidFetch) {
+  StandInServer server;
+  const StandInServer::Faults cases[] = {{.garblePacketAfterRow = 7}, {.cutAfterRows = 7}};
+  const char* texts[] = {"cannot be understood", "ORA-03113"};
+  for (int i = 0; i < 2; ++i) {
+    server.SetFaults(cases[i]);
+    const auto session = LogOn(server);
+    const auto error = ErrorOf([&] { Query(*session, u"select ename from emp", 5); });
+    EXPECT_NE(error.second.find(texts[i]), std::string::npos) << error.second;
+    EXPECT_FALSE(session->Connected());
+    EXPECT_EQ(ErrorOf([&] { session->Commit(); }).first, 3114);
+  }
+}
+
+}  // namespace
+}  // namespace tervak
