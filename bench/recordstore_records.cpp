@@ -149,7 +149,7 @@ void FindByName(benchmark::State& state) {
 
 BENCHMARK(Append)->Arg(20000)->Arg(1000000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Walk)->Arg(1000000)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Sort, integers, u"DEPT")->Arg(50000)->Arg(200000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Sort, integers, u"DEPT")->Arg(20000)->Arg(200000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Sort, texts, u"NAME")->Arg(200000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Sort, binary, u"NAME BIN")->Arg(200000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Null);

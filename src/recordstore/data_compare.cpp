@@ -44,7 +44,8 @@ int CompareWhole(AnsiView a, AnsiView b, TValueCompareOptions options) {
   thread_local String wideA, wideB;
   const auto widen = [](AnsiView text, String& into) {
     if (IsAscii(text)) {
-      into.assign(text.begin(), text.end());
+      into.resize(text.size());
+      std::copy(text.begin(), text.end(), into.begin());
     } else {
       into = AnsiToWide(text);
     }

@@ -157,7 +157,7 @@ class TMemData : public TData {
   int FFetchedRows = 0;
   bool FFetchOrderSaved = false;
   bool FBatchSent = false;
-  int FCacheChanges = 0;  // entries taken out so far
+  int FCacheChanges = 0;         // entries taken out so far
 
  private:
   class StillFilled;
