@@ -18,6 +18,7 @@ enum : uint32_t {
 constexpr uint32_t kLongestLong = 0x7FFFFFFF;
 constexpr uint8_t kLobData = 0x0E;
 constexpr size_t kVector = 13;
+constexpr uint32_t kImplicitResults = 0x8000;
 
 }  // namespace
 
@@ -98,6 +99,7 @@ void TRequestWriter::Execute(const TExecuteRequest& request, uint32_t cursor, An
   vector[0] = !sql.empty();
   vector[1] = request.DescribeOnly ? 0 : !query ? request.Iterations : cursor ? request.Prefetch : 0;
   vector[7] = query;
+  if (block && Level >= 7) vector[9] = kImplicitResults;
   for (const uint32_t number : vector) Int(number);
   if (sendsBinds) {
     binds.WriteDescriptions(*this);

@@ -96,6 +96,16 @@ const Encoding& LobEncoding(const Bytes& locator, uint16_t databaseCharset) {
   return databaseCharset ? CharsetEncoding(databaseCharset) : Encoding::UTF8();
 }
 
+// A cursor that a block or a row gave has none yet.
+TRowSet& RowsOf(TCursor& cursor) {
+  if (!cursor.Rows) {
+    if (!cursor.Id || cursor.Columns.empty()) ThrowOracleError(1002);
+    cursor.Rows = std::make_unique<TRowSet>();
+    cursor.Rows->SetColumns(cursor.Columns);
+  }
+  return *cursor.Rows;
+}
+
 }  // namespace
 
 class TTCSession::Impl {
@@ -475,21 +485,16 @@ void TTCSession::Execute(TCursor& cursor, const TExecuteRequest& request) {
 }
 
 void TTCSession::Define(TCursor& cursor, std::span<const TValueBuffer> defines) {
-  if (!cursor.Rows) ThrowOracleError(1002);
-  AsNetError([&] { cursor.Rows->Define(defines); });
+  AsNetError([&] { RowsOf(cursor).Define(defines); });
 }
 
 uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
-  if (!cursor.Rows) {
-    if (!cursor.Id || cursor.Columns.empty()) ThrowOracleError(1002);
-    cursor.Rows = std::make_unique<TRowSet>();
-    cursor.Rows->SetColumns(cursor.Columns);
-  }
   return AsNetError([&] {
+    TRowSet& set = RowsOf(cursor);
     uint32_t done = 0;
     while (done < rows) {
-      if (const uint32_t ready = std::min(cursor.Rows->Available(), rows - done)) {
-        cursor.Rows->Deliver(done, ready);
+      if (const uint32_t ready = std::min(set.Available(), rows - done)) {
+        set.Deliver(done, ready);
         done += ready;
       } else if (cursor.AtEnd) {
         break;

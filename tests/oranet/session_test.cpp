@@ -1,109 +1,14 @@
 // The client against the stand-in server, over the loopback.
-#include <gtest/gtest.h>
-
 #include <chrono>
 #include <thread>
 
-#include "oranet/ttc_session.h"
-#include "runtime/text.h"
-#include "server/server.h"
+#include "oranet/session_fixture.h"
 #include "transport/io_handler.h"
 
 namespace tervak {
 namespace {
 
 using namespace std::chrono_literals;
-
-TConnectSettings To(const String& server) {
-  TConnectSettings settings;
-  settings.Server = server;
-  settings.ConnectTimeout = 10;
-  return settings;
-}
-TConnectSettings To(const StandInServer& server) { return To(FromUtf8(server.Address())); }
-
-const TLogonRequest kScott{.Username = u"scott", .Password = u"tiger"};
-
-std::unique_ptr<TTCSession> LogOn(const StandInServer& server, const TLogonRequest& user = kScott) {
-  auto session = std::make_unique<TTCSession>();
-  session->Connect(To(server));
-  session->Logon(user);
-  return session;
-}
-
-// The error of a step; code 0 when it has none.
-template <class F>
-std::pair<int, std::string> ErrorOf(F&& step) {
-  try {
-    step();
-    return {};
-  } catch (const TNetError& e) {
-    return {e.Code(), e.what()};
-  }
-}
-
-struct TTextColumn {
-  std::vector<char16_t> Text;
-  std::vector<int16_t> Indicators;
-  std::vector<uint16_t> Lengths;
-};
-
-// All rows as text, a row a line, columns separated by "|", null as "-".
-std::string Rows(TTCSession& session, TCursor& cursor, uint32_t block = 10) {
-  constexpr uint32_t kSize = 100;
-  std::vector<TTextColumn> columns(cursor.Columns.size());
-  std::vector<TValueBuffer> defines;
-  for (TTextColumn& column : columns) {
-    column.Text.resize(kSize * block);
-    column.Indicators.resize(block);
-    column.Lengths.resize(block);
-    TValueBuffer& define = defines.emplace_back();
-    define.Type = otVarchar;
-    define.Value = column.Text.data();
-    define.Size = kSize * 2;
-    define.Indicator = column.Indicators.data();
-    define.Length = column.Lengths.data();
-    define.Charset = csUtf16;
-  }
-  session.Define(cursor, defines);
-  String all;
-  while (const uint32_t rows = session.Fetch(cursor, block)) {
-    for (uint32_t row = 0; row < rows; ++row)
-      for (size_t i = 0; i < columns.size(); ++i) {
-        const TTextColumn& column = columns[i];
-        if (column.Indicators[row] == -1)
-          all += u"-";
-        else
-          all.append(column.Text.data() + row * kSize, column.Lengths[row]);
-        all += i + 1 == columns.size() ? u'\n' : u'|';
-      }
-  }
-  return ToUtf8(all);
-}
-
-std::string Query(TTCSession& session, const char16_t* sql, uint32_t prefetch = 4) {
-  TCursor cursor;
-  session.Execute(cursor, {.Sql = sql, .Class = TStatementClass::Query, .Prefetch = prefetch});
-  const std::string rows = Rows(session, cursor);
-  session.CloseCursor(cursor);
-  return rows;
-}
-
-uint64_t Change(TTCSession& session, const char16_t* sql, std::vector<TBind*> binds = {},
-                TStatementClass kind = TStatementClass::Dml) {
-  TCursor cursor;
-  session.Execute(cursor, {.Sql = sql, .Class = kind, .Binds = binds});
-  session.CloseCursor(cursor);
-  return cursor.RowsProcessed;
-}
-
-TBind IntegerBind(int32_t& value) {
-  TBind bind;
-  bind.Type = otInteger;
-  bind.Value = &value;
-  bind.Size = sizeof value;
-  return bind;
-}
 
 // --- Connecting
 
