@@ -1,0 +1,245 @@
+#pragma once
+
+#include "components/connection_options.h"
+#include "components/connection_string.h"
+#include "components/map_rules.h"
+#include "components/transaction.h"
+#include "provider/connection.h"
+#include "provider/record_set.h"
+
+namespace tervak {
+
+// A connection to a database, independent of its kind: a descendant names the provider's connection class.
+//
+// It connects when told to, or when a dataset or statement needs it. These count their uses
+// (InternalConnect, InternalDisconnect); in disconnected mode the last use outside a transaction closes it.
+// When the server is lost, HandleError decides whether the connection comes back and whether the interrupted
+// operation runs again (EFailOver, see RunWithFailOver).
+class TCustomDAConnection : public TComponent {
+ public:
+  explicit TCustomDAConnection(TComponent* owner = nullptr) : TComponent(owner), Options(*this) {}
+
+  bool Connected() const { return FIConnection && FIConnection->GetConnected(); }
+  void SetConnected(bool value);
+  void Connect() { SetConnected(true); }
+  void Disconnect() { SetConnected(false); }
+
+  // --- Settings. A new value of one of the first three disconnects.
+  const String& Username() const { return FUsername; }
+  void SetUsername(const String& value) { SetLoginValue(FUsername, value); }
+  const String& Password() const { return FPassword; }
+  void SetPassword(const String& value) { SetLoginValue(FPassword, value); }
+  const String& Server() const { return FServer; }
+  void SetServer(const String& value) { SetLoginValue(FServer, value); }
+  String ConnectString();
+  void SetConnectString(const String& text);
+  virtual void CopyLoginFrom(const TCustomDAConnection& source);
+  bool LoginPrompt = true;  // OnLogin is asked before a connect
+  bool AutoCommit() const { return FAutoCommit; }
+  void SetAutoCommit(bool value);
+  bool Pooling() const { return FPooling; }
+  void SetPooling(bool value);
+  bool Debug = false;  // its own statements report to the monitor
+  TDAConnectionOptions Options;
+  TPoolingOptions PoolingOptions;
+  TDAMapRules& DataTypeMap() { return *FDataTypeMap; }  // rules for all datasets; a change disconnects
+  TCRIOHandler* IOHandler() const { return FIOHandler; }
+  void SetIOHandler(TCRIOHandler* handler);  // disconnects
+
+  // --- Events
+  using TNotifyEvent = std::function<void(TCustomDAConnection&)>;
+  TNotifyEvent BeforeConnect, AfterConnect, BeforeDisconnect, AfterDisconnect;
+  // May change the lines SERVER=, USERNAME= and PASSWORD= before an explicit connect.
+  std::function<void(TCustomDAConnection&, TStrings& loginParams)> OnLogin;
+  std::function<void(TCustomDAConnection&, EDAError&, bool& fail)> OnError;  // fail = false swallows it
+  // With Options.LocalFailover: what to do about a lost connection. Asked again after every failed attempt.
+  std::function<void(TCustomDAConnection&, TComponent* component, TConnLostCause, TRetryMode&)>
+      OnConnectionLost;
+
+  // --- Transactions. These work on the default transaction.
+  TDATransaction& DefaultTransaction() const {
+    return FDefaultTransaction ? *FDefaultTransaction : *FInternalTransaction;
+  }
+  virtual void SetDefaultTransaction(TDATransaction* transaction);  // null: the connection's own
+  void StartTransaction() { DefaultTransaction().StartTransaction(); }
+  void Commit() { DefaultTransaction().Commit(); }
+  void Rollback() { DefaultTransaction().Rollback(); }
+  void CommitRetaining() { DefaultTransaction().CommitRetaining(); }
+  void RollbackRetaining() { DefaultTransaction().RollbackRetaining(); }
+  void Savepoint(const String& name) { DefaultTransaction().Savepoint(name); }
+  void RollbackToSavepoint(const String& name) { DefaultTransaction().RollbackToSavepoint(name); }
+  void ReleaseSavepoint(const String& name) { DefaultTransaction().ReleaseSavepoint(name); }
+  virtual bool GetInTransaction() const;
+  int GetTransactionCount() const { return static_cast<int>(FTransactions.size()); }
+  TDATransaction& GetTransaction(int index) const { return *FTransactions.at(index); }
+
+  // --- Components of the same kind, bound to this connection
+  virtual Own<TDATransaction> CreateTransaction();
+  virtual Own<TCustomDASQL> CreateSQL();
+  virtual Own<TCustomDADataSet> CreateDataSet();
+
+  // The stored form of a secret: hexadecimal text, which hides nothing.
+  static String EncodePassword(const String& text);
+  static String DecodePassword(const String& stored);
+
+  // --- For datasets, statements and transactions
+  TCRConnection* InternalConnection() const { return FIConnection.get(); }  // null before the first connect
+  virtual void CreateInternalConnection();                                  // when there is none
+  void FreeInternalConnection();
+  void InternalConnect();  // begins a use; connects when necessary
+  void InternalDisconnect();
+  int ConnectCount() const { return FConnectCount; }  // 1 for an explicit connect, and the uses
+  bool Disconnecting() const { return FDisconnecting; }
+  void CheckInactive();
+
+  virtual TCRConnectionClass GetConnectionClass() const = 0;
+  virtual TCRCommandClass GetCommandClass();
+  virtual const TCRRecordSetClass& GetRecordSetClass();
+  virtual TCRTransactionClass GetTransactionClass();
+  virtual TCRMetaDataClass GetMetaDataClass();
+  virtual const TFieldTypeMap& GetFieldTypeMap() { return DefaultFieldTypeMap(); }
+  virtual TCustomDASQLMonitor& GetSQLMonitor() const { return TCustomDASQLMonitor::None(); }
+  virtual String GetProviderString() const { return {}; }
+  virtual bool IsMultipleTransactionsSupported() const { return false; }
+  virtual TDATransaction* GetUsedTransaction() const;
+  Own<TCRCommand> CreateICommand() { return GetCommandClass().Make(); }
+  Own<TCRRecordSet> CreateIRecordSet();
+
+  // A client is told of connects and disconnects; `sender` is this connection.
+  using TConnectChangeEvent = std::function<void(TComponent& sender, bool connecting)>;
+  void RegisterClient(TComponent& client, TConnectChangeEvent event);
+  void UnRegisterClient(TComponent& client);
+  bool IsClient(const TComponent& client) const;
+  template <class T, class F>
+  void ForEachClient(F&& call) const {  // clients may leave meanwhile
+    for (TComponent* client : ClientList())
+      if (T* typed = IsClient(*client) ? dynamic_cast<T*>(client) : nullptr) call(*typed);
+  }
+  void AddTransaction(TDATransaction& transaction);
+  void RemoveTransaction(TDATransaction& transaction);
+
+  // --- Failover
+  // What is under way, as far as it may be repeated. Kept with Options.LocalFailover only.
+  class Operation {
+   public:
+    Operation(TCustomDAConnection* connection, TConnLostCause cause, bool allowFailOver);
+    ~Operation();
+    Operation(const Operation&) = delete;
+    Operation& operator=(const Operation&) = delete;
+
+   private:
+    TCustomDAConnection* FConnection;  // null: nothing was noted
+  };
+  bool CanReconnect() const;  // no transaction would be lost
+  void RestoreTransactions();
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  void Notification(TComponent* component, TOperation operation) override;
+  void AssignTo(TPersistent& target) const override;
+
+  virtual void PerformConnect();
+  virtual void PerformDisconnect();
+  // The three steps that make a provider connection ready: login values; options; the callbacks and the hand-
+  // over to the components.
+  virtual void SetupInternalConnection(TCRConnection& connection);
+  virtual void ApplyConnectionOptions(TCRConnection& connection);
+  virtual void SetInternalConnection(Own<TCRConnection> connection);  // null: none
+
+  virtual void HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+                           TConnLostCause& cause);
+
+  virtual Own<TConnectionStringBuilder> CreateConnectStringBuilder();
+  TConnectionStringBuilder& ConnectStringBuilder();  // made when first needed
+  // The values that connection strings name, by their codes.
+  virtual Variant GetConnectionStringParam(int code) const;
+  virtual void SetConnectionStringParam(int code, const Variant& value);
+
+ private:
+  struct TClient {
+    TComponent* Component;
+    TConnectChangeEvent Event;
+  };
+  struct TFailOverOperation {
+    TConnLostCause Cause;
+    bool AllowFailOver;
+  };
+
+  std::vector<TComponent*> ClientList() const;
+  void SetLoginValue(String& field, const String& value);
+  void DoConnect(bool prompt);
+  void DoDisconnect();
+  void SendConnectEvent(bool connecting);
+  void CloseClients();
+  void CloseTransactions();
+  void DetachTransactions();
+  void DetachClients();
+  Own<TCRConnection> CreateIConnection();
+  TConnLostCause GetConnLostCause(TComponent* component) const;
+  bool BlocksReconnect(TComponent* component, TConnLostCause cause) const;
+
+  String FUsername, FPassword, FServer;
+  bool FAutoCommit = true, FPooling = false;
+  TCRIOHandler* FIOHandler = nullptr;
+  Own<TDAMapRules> FDataTypeMap;
+  Own<TConnectionStringBuilder> FConnectStringBuilder;
+  Own<TCRConnection> FIConnection;
+  Own<TDATransaction> FInternalTransaction;
+  TDATransaction* FDefaultTransaction = nullptr;
+  std::vector<TDATransaction*> FTransactions;
+  std::vector<TClient> FClients;
+  std::vector<TFailOverOperation> FOperations;
+  mutable TCriticalSection FLock;  // of the clients and of FDisconnecting
+  int FConnectCount = 0;
+  bool FShouldShowPrompt = true;  // at the next implicit connect
+  bool FDisconnecting = false;
+  bool FInProcessDisconnect = false;  // because of a fatal error
+};
+
+// Runs an operation, and runs it again when the connection was lost and came back. `only`: for no other
+// cause.
+template <class Body>
+void RunWithFailOver(TCustomDAConnection* connection, TConnLostCause cause, bool allowFailOver, bool only,
+                     Body&& body) {
+  const TCustomDAConnection::Operation operation(connection, cause, allowFailOver);
+  while (true) {
+    try {
+      return body();
+    } catch (const EFailOver& failOver) {
+      if (only && failOver.ConnLostCause != cause) throw;
+      if (connection) connection->RestoreTransactions();
+    }
+  }
+}
+
+// One use of its connection by a dataset or a statement: given back at the latest when this ends.
+template <class User>
+class TConnectionUse {
+ public:
+  TConnectionUse() = default;
+  explicit TConnectionUse(User& user) {
+    user.BeginConnection();
+    FUser = &user;
+  }
+  TConnectionUse(TConnectionUse&& other) noexcept : FUser(std::exchange(other.FUser, nullptr)) {}
+  TConnectionUse& operator=(TConnectionUse&& other) {
+    if (this != &other) {
+      End();
+      FUser = std::exchange(other.FUser, nullptr);
+    }
+    return *this;
+  }
+  ~TConnectionUse() {
+    Quietly([&] { End(); });
+  }
+  void End() {
+    if (User* user = std::exchange(FUser, nullptr)) user->EndConnection();
+  }
+  explicit operator bool() const { return FUser != nullptr; }
+
+ private:
+  User* FUser = nullptr;
+};
+
+}  // namespace tervak

@@ -1,0 +1,225 @@
+#pragma once
+
+#include <array>
+
+#include "components/conditions.h"
+#include "components/dataset_options.h"
+#include "components/dataset_service.h"
+#include "components/sql_statement.h"
+#include "recordstore/mem_data_set.h"
+
+namespace tervak {
+
+class TDACursorField : public TField {  // a column of cursors
+ public:
+  TDACursorField() : TField(ftCursor) {}
+  Variant Value() override;
+
+ protected:
+  void SetVarValue(const Variant& value) override;
+};
+
+// The rows of a SQL statement, fetched block by block into the record store.
+//
+//   query.SetConnection(&connection);
+//   query.SetSQL(u"SELECT ENAME FROM EMP WHERE DEPTNO = :DEPT");
+//   query.ParamByName(u"DEPT").SetAsInteger(10);
+//   for (query.Open(); !query.Eof(); query.Next()) Print(query.FieldByName(u"ENAME").AsString());
+//
+// An open dataset uses its connection until all rows are fetched, a prepared one until it is unprepared.
+class TCustomDADataSet : public TMemDataSet {
+ public:
+  explicit TCustomDADataSet(TComponent* owner = nullptr)
+      : TMemDataSet(owner), Options(*this), FDataTypeMap(MakeDataTypeMap()) {}
+
+  TCustomDAConnection* Connection() const { return FConnection; }
+  void SetConnection(TCustomDAConnection* connection);
+  virtual TDATransaction* GetTransaction() const { return FTransaction; }
+  virtual void SetTransaction(TDATransaction* transaction);
+  TDATransaction* UpdateTransaction() const { return FUpdateTransaction; }
+  void SetUpdateTransaction(TDATransaction* transaction);
+
+  // --- The statement
+  TStrings& SQL() { return FCommand->SQL(); }
+  void SetSQL(const String& text) { FCommand->SetSQL(text); }
+  TDAParams& Params() const { return FCommand->Params(); }
+  TDAParam& ParamByName(StringView name) const { return FCommand->ParamByName(name); }
+  TDAParam* FindParam(StringView name) const { return FCommand->FindParam(name); }
+  TMacros& Macros() { return FCommand->Macros(); }
+  bool ParamCheck() const { return FCommand->ParamCheck(); }
+  void SetParamCheck(bool value) { FCommand->SetParamCheck(value); }
+  // Statements that go with it: stInsert, stUpdate, stDelete, stLock, stRefresh, stRecCount; null for others.
+  TStrings* UpdateSQL(TStatementType type) { return FUpdateSQL[static_cast<size_t>(type)].get(); }
+
+  void Prepare() override;
+  void UnPrepare() override;
+  void Execute() { ExecuteIters(1, 0); }  // opens it when the statement returns rows
+  virtual void ExecuteIters(int iters, int offset);
+  bool IsQuery() const;  // the statement returns rows; known once it is prepared
+  bool IsExecuting() const;
+  bool IsAllFetched() const;
+  virtual void BreakExec();                           // from any thread
+  int RowsAffected() const { return FRowsAffected; }  // by the last execution; -1 = not known
+  int GetRecordCount() override;
+
+  // --- Settings
+  int FetchRows() const { return FFetchRows; }  // rows a block, 1 to 65535
+  void SetFetchRows(int value);
+  bool FetchAll() const { return GetFetchAll(); }  // at open
+  virtual bool GetFetchAll() const { return FFetchAll; }
+  virtual void SetFetchAll(bool value);
+  bool UniDirectional() const { return FUniDirectional; }  // only forwards; one block is kept
+  void SetUniDirectional(bool value);
+  bool ReadOnly() const { return FReadOnly; }
+  void SetReadOnly(bool value);
+  bool AutoCommit() const { return FAutoCommit; }  // with the connection's
+  void SetAutoCommit(bool value);
+  virtual bool GetNonBlocking() const { return FNonBlocking; }
+  virtual void SetNonBlocking(bool value);
+  const String& KeyFields() const { return FKeyFields; }
+  virtual void SetKeyFields(const String& value);
+  const String& UpdatingTable() const { return FUpdatingTable; }
+  virtual void SetUpdatingTable(const String& value);
+  TDAMapRules& DataTypeMap() { return *FDataTypeMap; }  // a change closes
+  TDADataSetOptions Options;
+  TDAConditions& Conditions() { return FConditions; }
+  bool Debug = false;  // reports to the monitor
+
+  // --- The text's clauses. Conditions and lists are SQL.
+  const String& FilterSQL() const { return FFilterSQL; }  // an additional condition
+  virtual void SetFilterSQL(const String& value);
+  String GetFinalSQL() { return GetFinalSQLText(); }
+  String BaseSQL();  // without the conditions that were added
+  virtual String GetFrom(const String& sql) const;
+  virtual String GetWhere(const String& sql) const;
+  virtual String AddWhereCondition(const String& sql, const String& condition) const;
+  virtual String DeleteWhereCondition(const String& sql) const;
+  virtual String GetOrderBy(const String& sql) const;
+  virtual String SetOrderBy(const String& sql, const String& fields) const;
+  void AppendWhere(const String& condition);
+
+  // --- Events
+  std::function<void(TCustomDADataSet&)> BeforeExecute, AfterFetch;
+  std::function<void(TCustomDADataSet&, bool result)> AfterExecute;
+  std::function<void(TCustomDADataSet&, bool& cancel)> BeforeFetch;  // cancel ends the fetch
+
+  void SetIndexFieldNames(const String& value) override { TMemDataSet::SetIndexFieldNames(value); }
+  void SetFiltered(bool value) override;
+  void GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) override;
+  std::unique_ptr<TStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
+  void Assign(const TPersistent& source) override;
+
+  // --- For statements, services and the layers above
+  virtual TCustomDAConnection* UsedConnection() const { return FConnection; }
+  virtual TDATransaction* GetUsedTransaction() const;
+  virtual TDATransaction* GetUsedUpdateTransaction() const;
+  TCRRecordSet* RecordSet() const { return FIRecordSet; }  // null until it has a connection
+  TCRCommand* Command() const { return FICommand; }
+  TCustomDASQL& Statement() const { return *FCommand; }
+  TDADataSetService* Service() const { return static_cast<TDADataSetService*>(DataSetService()); }
+  const TSQLInfo& GetSQLInfo() const;
+  void CheckRecordSet();  // makes one of the connection's class
+  void CreateData() override;
+  void SetData(Own<TData> data) override;
+  virtual TCRCursor* GetCursor() const { return FICommand ? FICommand->GetCursor() : nullptr; }
+  virtual void SetCursor(TCRCursor* cursor);  // the rows come from it
+
+  void BeginConnection(bool implicit = true);
+  void EndConnection();
+  void CheckConnection() { BeginConnection(false); }
+  virtual void ConnectChange(bool close);
+  void StatementChanged(bool byApplication, bool keepBaseSQL);  // the text is about to be another one
+  void ResetSQL();
+  void ScanMacros();
+  bool MonitorSuppressed = false;
+  TCustomDASQLMonitor& Monitor() const;
+
+  String KeyFieldNames();  // ";" between them
+  String TableName();      // that changes would go to
+  TField* GetFieldByDesc(const TFieldDesc& desc);
+  const TFieldTypeMap& GetFieldTypeMap() const override;
+  virtual TSQLParserClass GetParserClass() const { return &TSQLParser::Class; }
+  void RebuildLocalLinks() { UpdateLocalMDLinks(nullptr); }
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  void Notification(TComponent* component, TOperation operation) override;
+
+  virtual Own<TCustomDASQL> CreateInternalSQL() { return New<TCustomDASQL>(); }
+  TDataSetServiceClass GetDataSetServiceClass() const override;
+  // After a use of the connection began, and after it ended. An error of the first gives the use back.
+  virtual void ConnectionBegun() {}
+  virtual void ConnectionEnded() {}
+
+  // Opening: OpenCursor asks the server, InternalOpen makes the fields.
+  void OpenCursor(bool infoOnly) override;
+  void CloseCursor() override;
+  void InternalOpen() override;
+  void InternalClose() override;
+  void DoAfterOpen() override;
+  void DoAfterScroll() override;
+  virtual void ExecCommand(int iters, int offset);
+  virtual void DoBeforeExecute();
+  virtual void DoAfterExecute(bool result);  // of the command
+  virtual void DoBeforeFetch(bool& cancel);
+  virtual void DoAfterFetch();
+  bool GetNextRecord() override;
+
+  virtual String GetFinalSQLText();
+  virtual void BeforeSetSQLText(String&) {}
+
+  void InternalRefresh() override;
+  void DataReopen() override;
+  bool SetMasterParams(TField* changed);
+  bool UpdateLocalMDLinks(TField* changed) override { return SetMasterParams(changed); }
+  bool IsLocalMasterDetail() override { return Options.LocalMasterDetail() && HasLocalMDFields(); }
+  void DoDetailTimer() override;
+  void RefreshDetail() override;
+  String ExtractFieldName(StringView names, size_t& position) override;
+
+  bool GetCanModify() override;
+  void SetStateFieldValue(TDataSetState state, TField& field, const Variant& value) override;
+  TFieldTypeInfo GetFieldTypeInfo(TFieldDesc& desc) override;
+  TFieldClass GetFieldClassByDataType(TFieldType type, TDataTypeCode dataType) override;
+
+ private:
+  friend class TDADataSetOptions;
+  struct TRecordKey;
+
+  Own<TDAMapRules> MakeDataTypeMap();
+  void DoConnectionEvent(bool connecting);
+  void SetRecordSetHooks();
+  void DoAfterExecFetch(bool result);
+  void FinishExecution(bool result);
+  void PrepareExecution(bool withValues);
+  void SetSQLTextKeepBase(const String& text);
+  TRecordKey GetCurrentKey();
+  bool LocateByKey(const TRecordKey& key);
+  void Requery(bool detail);
+  void CommitImplicit();
+
+  TCustomDAConnection* FConnection = nullptr;
+  TDATransaction* FTransaction = nullptr;
+  TDATransaction* FUpdateTransaction = nullptr;
+  Own<TCustomDASQL> FCommand;
+  TCRRecordSet* FIRecordSet = nullptr;  // the store
+  TCRCommand* FICommand = nullptr;      // of the store
+  Own<TDAMapRules> FDataTypeMap;
+  Made<TDAConditions> FConditions{*this};
+  std::array<std::unique_ptr<TStrings>, StatementTypeCount> FUpdateSQL;
+  TConnectionUse<TCustomDADataSet> FPrepareUse, FCursorUse, FExecuteUse;
+
+  int FFetchRows = 25;
+  bool FFetchAll = false, FUniDirectional = false, FReadOnly = false, FAutoCommit = true,
+       FNonBlocking = false;
+  String FKeyFields, FUpdatingTable, FFilterSQL;
+  String FBaseSQL;  // the text before conditions were added; empty = none were
+  String FKeyFieldsCache, FOpenTableName;
+  int FRowsAffected = -1;
+  int FRecordCountTotal = 0;  // asked for at open
+  bool FFetchCancelled = false;
+  bool FMonitorLocked = false;  // an execution reports itself
+};
+
+}  // namespace tervak

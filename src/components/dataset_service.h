@@ -1,0 +1,62 @@
+#pragma once
+
+#include "components/da_types.h"
+#include "provider/record_set.h"
+#include "recordstore/data_set_service.h"
+
+namespace tervak {
+
+// Writes changes of a dataset to the database. There is no generated SQL yet: what a dataset keeps to itself
+// (LocalUpdate) or an OnUpdateRecord handler writes never comes here, and everything else is refused.
+class TDADataSetUpdater : public TDataSetUpdater {
+ public:
+  using TDataSetUpdater::TDataSetUpdater;
+  bool PerformAppend() override;
+  bool PerformDelete() override;
+  bool PerformUpdate() override;
+};
+
+// What depends on the provider in the fields of a dataset: their classes, origins, keys and whether they may
+// be written. A provider derives its own.
+class TDADataSetService : public TDataSetService {
+ public:
+  explicit TDADataSetService(TMemDataSet& dataSet);
+
+  void CreateDataSetUpdater() override;
+  void LinkFieldDescs() override;
+  void WriteFieldXMLAttributes(TField& field, const TFieldDesc& desc, const String& name,
+                               XmlTextWriter& writer) override;
+  bool SetProp(int propId, const Variant& value) override;  // knows prKeySequence
+  bool GetProp(int propId, Variant& value) override;
+
+  virtual void InitFields();  // after the dataset made its fields
+  virtual void AfterClose() {}
+  void UpdatingTableChanged();
+  void ResetUpdatingTable();
+  virtual void UpdateCanModify();
+  virtual bool IsUpdateAllowed();
+  virtual int GetRecCount() { return 0; }  // the rows of the whole result; 0 = not known
+  virtual std::vector<TField*> GetHiddenFields() { return {}; }
+  virtual String GetCurrentSchema() { return {}; }
+  virtual String GetDBKeyList(const String& /*tableName*/, const String& /*indexName*/) { return {}; }
+  virtual bool OpenNext() { RaiseNotSupported(); }  // the next result of the statement
+  virtual bool NeedParamValuesOnPrepare() const { return false; }
+
+  static constexpr int prKeySequence = 85;
+  const String& KeySequence() const { return FKeySequence; }
+
+ protected:
+  TCustomDADataSet& DADataSet() const { return FDADataSet; }
+  TCRRecordSet* RecordSet() const;  // null when there is none
+  virtual void InitUpdatingTableFields();
+  virtual void InitFieldOrigin(TField& field, const TCRFieldDesc& desc);
+  virtual void FillFieldDefaults();
+  void SetFieldsReadOnlyByUpdatingTable();
+
+  TCustomDADataSet& FDADataSet;
+  String FKeySequence;  // fills the first key field of new records
+  bool FFieldsLinked = false;
+  bool FCanModify = false;  // some field may be written
+};
+
+}  // namespace tervak

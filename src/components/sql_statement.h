@@ -1,0 +1,147 @@
+#pragma once
+
+#include "components/connection.h"
+#include "components/macros.h"
+#include "components/params.h"
+#include "runtime/strings.h"
+
+namespace tervak {
+
+// A statement that returns no rows: text, macros, parameters and one provider command.
+//
+// Every dataset has one inside, which keeps its text and parameters; preparing and executing are then the
+// dataset's, and the command is the one of its record set.
+class TCustomDASQL : public TComponent {
+ public:
+  explicit TCustomDASQL(TComponent* owner = nullptr) : TComponent(owner) {}
+
+  TCustomDAConnection* Connection() const { return FConnection; }
+  void SetConnection(TCustomDAConnection* connection);
+  TDATransaction* Transaction() const { return GetTransaction(); }
+  virtual void SetTransaction(TDATransaction* transaction);
+  TDATransaction* AssignedTransaction() const { return FTransaction; }
+
+  // A new text brings its parameters with it; those with the names of old ones keep the values.
+  TStrings& SQL() { return FSQL; }
+  void SetSQL(const String& text);  // equal text changes nothing
+  TDAParams& Params() const { return *FParams; }
+  TDAParam& ParamByName(StringView name) const { return FParams->ParamByName(name); }
+  virtual TDAParam* FindParam(StringView name) const { return FParams->FindParam(name); }
+  TMacros& Macros() { return FMacros; }
+  bool ParamCheck() const { return FParamCheck; }  // off: the list of parameters is the application's
+  void SetParamCheck(bool value);
+
+  bool Prepared() const { return FCommand && FCommand->GetPrepared(); }
+  void Prepare();
+  void UnPrepare();
+  void Execute() { ExecuteIters(1, 0); }
+  void ExecuteIters(int iters, int offset);  // rows offset .. offset + iters - 1 of array parameters
+  bool Executing() const { return FCommand && FCommand->Executing; }
+  void BreakExec();
+  int RowsAffected() const;
+
+  bool AutoCommit() const { return FAutoCommit; }  // with the connection's
+  void SetAutoCommit(bool value);
+  bool NonBlocking() const { return FNonBlocking; }  // Execute returns before the end
+  void SetNonBlocking(bool value);
+  bool Debug = false;  // reports to the monitor
+  std::function<void(TCustomDASQL&)> BeforeExecute;
+  std::function<void(TCustomDASQL&, bool result)> AfterExecute;
+
+  // --- For datasets, scripts and the layers above
+  TCustomDAConnection* UsedConnection() const;
+  virtual TDATransaction* GetTransaction() const { return FTransaction; }
+  virtual TDATransaction* GetUsedTransaction() const;
+  virtual const TFieldTypeMap& GetFieldTypeMap() const;
+  TCRCommand* Command() const { return FCommand; }
+  void CheckCommand();                                    // makes one of the connection's class
+  virtual void SetCommand(TCRCommand* command);           // not owned; null = none
+  TCustomDADataSet* DataSet() const { return FDataSet; }  // whose inner statement this is
+  void SetDataSet(TCustomDADataSet* dataSet) { FDataSet = dataSet; }
+
+  // One use of the connection and of the transaction. Without `implicit` it only makes sure of both.
+  void BeginConnection(bool implicit = true);
+  void EndConnection();
+  void CheckConnection() { BeginConnection(false); }
+  virtual void ConnectChange(bool close);
+
+  // Sets the text without a look at its parameters or macros.
+  void SetSQLText(const String& text, bool disableParamScan, bool disableMacroScan);
+  virtual String GetFinalSQL();  // trimmed, with macros expanded
+  void UpdateCommandSQL();       // sends the final text to the command
+  void ResetSQL();               // the final text changed, though SQL did not
+  void ScanMacros(const String& sql) { FMacros.Scan(sql); }
+
+  const String& StoredProcName() const { return FStoredProcName; }
+  bool StoredProcIsQuery() const { return FStoredProcIsQuery; }
+  // Makes the text a call of the procedure, whose parameters come from the database when asked for.
+  virtual void InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery = false);
+  void CheckProcCall(int iters);
+  void ForgetProcCall() { FProcCallBuilt = false; }  // the text of the call is made anew
+  virtual TDAParam* FindResultParam() const;
+
+  // --- Between Params and the command's descriptions
+  virtual void WriteParams(bool withValues);
+  virtual void ReadOutParams();
+  void UpdateParamsFromDescs();
+  bool MonitorSuppressed = false;
+  TCustomDASQLMonitor& Monitor() const;  // to be told of this statement
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  void Notification(TComponent* component, TOperation operation) override;
+  void AssignTo(TPersistent& target) const override;
+
+  virtual Own<TDAParams> CreateParamsObject() { return New<TDAParams>(this); }
+  // After a use began, and after it ended. An error of the first gives the use back.
+  virtual void ConnectionBegun() {}
+  virtual void ConnectionEnded() {}
+  virtual void InternalPrepare();
+  virtual void InternalUnPrepare();
+  virtual void InternalExecute(int iters, int offset);
+  virtual void DoAfterExecute(bool result);
+
+  // The text changed: it goes to the command and the parameters are made anew.
+  virtual void SQLChanged();
+  bool NoParamScan() const { return FNoParamScan; }
+  virtual bool NeedRecreateProcCall() const { return false; }  // before every execution
+  virtual bool UnknownParamsAreOutput() const { return true; }
+  virtual bool ConvertBlobParamEOL() const { return false; }
+
+  virtual void AssignParamToDesc(TParamDesc& desc, TDAParam& param);       // type
+  virtual void AssignParamValueToDesc(TParamDesc& desc, TDAParam& param);  // value
+  virtual void AssignDescToParam(TDAParam& param, TParamDesc& desc);
+  virtual void AssignDescValueToParam(TDAParam& param, TParamDesc& desc);
+  virtual void FillParamsFromDescs(TDAParams& params, TParamDescs& descs);
+  virtual void CreateParamsFromDescs() { FillParamsFromDescs(*FParams, FCommand->Params); }
+
+ private:
+  void SQLTextChanged();
+  void MacroChanged(TMacro* macro);
+  void ProcessSQLChange(bool scanMacros, bool keepBaseSQL);
+  void SetStoredProcName(const String& name);
+  void DoConnectionEvent(bool connecting);
+  int GetParamSize(TParamDesc& desc, TDAParam& param);
+
+  TCustomDAConnection* FConnection = nullptr;
+  TDATransaction* FTransaction = nullptr;
+  TCustomDADataSet* FDataSet = nullptr;
+  TStrings FSQL;
+  Own<TDAParams> FParams;
+  Made<TMacros> FMacros{this, [this](TMacro* macro) { MacroChanged(macro); }};
+  TCRCommand* FCommand = nullptr;
+  Own<TCRCommand> FOwnCommand;  // unless a dataset has it
+  TCRCommandClass FCommandClass;
+  TConnectionUse<TCustomDASQL> FPrepareUse, FExecuteUse;
+  std::vector<TParamDesc*> FBoundDescs;  // of each parameter at the last WriteParams
+  int FIters = 1, FOffset = 0;
+  String FStoredProcName;
+  bool FStoredProcIsQuery = false, FProcCallBuilt = false;
+  bool FParamCheck = true, FAutoCommit = false, FNonBlocking = false;
+  bool FSQLPending = false;         // the command does not have the text yet
+  bool FInternalSQLChange = false;  // the call of a procedure is being set
+  bool FNoMacroScan = false, FNoParamScan = false;
+};
+
+}  // namespace tervak

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "components/sql_monitor.h"
+#include "provider/transaction.h"
+
+namespace tervak {
+
+// A transaction over one or more connections. Every connection has one of its own, which works on the
+// provider connection's transaction object and is used unless the connection is given another one.
+//
+// Besides explicit transactions it counts implicit uses: statements of connections that support several
+// transactions start one when they need it, and the last use ends it.
+class TDATransaction : public TComponent {
+ public:
+  explicit TDATransaction(TComponent* owner = nullptr) : TComponent(owner) {}
+
+  bool Active() const { return FITransaction && FITransaction->GetInTransaction(); }
+  virtual void StartTransaction();
+  virtual void Commit();
+  virtual void Rollback();
+  virtual void CommitRetaining();
+  virtual void RollbackRetaining();
+  virtual void Savepoint(const String& name);
+  virtual void ReleaseSavepoint(const String& name);
+  virtual void RollbackToSavepoint(const String& name);
+
+  TCustomDAConnection* DefaultConnection() const { return FDefaultConnection; }
+  void SetDefaultConnection(TCustomDAConnection* connection);
+  virtual void AddConnection(TCustomDAConnection& connection);
+  virtual void RemoveConnection(TCustomDAConnection& connection);
+  int GetConnectionsCount() const { return static_cast<int>(FConnections.size()); }
+  TCustomDAConnection* GetConnection(int index) const;  // null behind the last one
+
+  // These change only while it is not active.
+  TTransactionType TransactionType() const { return FTransactionType; }
+  void SetTransactionType(TTransactionType value);
+  TCRIsolationLevel IsolationLevel() const { return FIsolationLevel; }
+  void SetIsolationLevel(TCRIsolationLevel value);
+  bool ReadOnly() const { return FReadOnly; }
+  void SetReadOnly(bool value);
+  TCRTransactionAction DefaultCloseAction = taRollback;  // for what nobody has ended
+
+  using TNotifyEvent = std::function<void(TDATransaction&)>;
+  TNotifyEvent OnStart, OnCommit, OnRollback, OnCommitRetaining, OnRollbackRetaining;
+  std::function<void(TDATransaction&, EDAError&, bool& fail)> OnError;
+
+  virtual void CheckActive() const;
+  virtual void CheckInactive() const;
+
+  // --- For connections, statements and datasets
+  TCRTransaction* InternalTransaction() const { return FITransaction; }  // null until it is first needed
+  void InitTransaction();
+  void ReleaseInternalTransaction();  // before the provider connection goes
+  void DetachProviderConnection(TCRConnection& connection);
+  virtual TCustomDAConnection* UsedConnection() const;
+  // Ends an active transaction. `force`: it is over in any case, and nothing is raised.
+  virtual void CloseByDefaultAction(bool force);
+  virtual void BeginImplicit();
+  virtual void CommitImplicit(bool autoCommit);  // False: the use leaves something unfinished
+  virtual void EndImplicit();
+  void CloseOnLoss();  // the connection is gone
+  void RestoreAfterLoss();
+  // It works on the default connection's own provider transaction, which stays the provider connection's.
+  bool UsesConnectionTransaction = false;
+
+ protected:
+  void BeforeDestruction() noexcept override;
+  void Notification(TComponent* component, TOperation operation) override;
+
+  virtual TCRTransactionClass GetTransactionClass() const;
+  virtual void SetInternalTransaction(TCRTransaction* transaction);  // null lets go of the present one
+  virtual bool CanAutoCommitExplicit() const { return true; }
+  virtual TCustomDASQLMonitor& GetSQLMonitor() const;
+
+ private:
+  void PrepareTransaction(bool checkOnly);
+  void UnPrepareTransaction();
+  void ReleaseUses();
+  void CloseProviderTransaction();
+  void End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
+  void Retain(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
+  void AtSavepoint(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(const String&),
+                   const String& name);
+  void HandleError(EDAError& error, bool& fail);
+
+  std::vector<TCustomDAConnection*> FConnections;
+  std::vector<TCustomDAConnection*> FUses;  // those that it holds an implicit connect of
+  TCustomDAConnection* FDefaultConnection = nullptr;
+  TCRTransaction* FITransaction = nullptr;
+  Own<TCRTransaction> FOwnTransaction;  // unless UsesConnectionTransaction
+  TCRTransactionClass FITransactionClass;
+  TTransactionType FTransactionType = ttNative;
+  TCRIsolationLevel FIsolationLevel = ilReadCommitted;
+  bool FReadOnly = false;
+  int FImplicitUseCount = 0;
+  int FUnfinishedCount = 0;  // implicit uses that ended without a commit
+  int FSavedUseCount = 0;    // while the connection is lost
+  bool FExplicitlyStarted = false;
+  bool FAllDisconnectedMode = false;
+  bool FPrepared = false;
+  bool FInErrorHandler = false;
+};
+
+}  // namespace tervak
