@@ -155,6 +155,7 @@ void TFieldDesc::Assign(const TFieldDesc& source) {
   SetDataType(source.FDataType);
   SetSubDataType(source.FSubDataType);
   Length = source.Length;
+  CharLength = source.CharLength;
   Scale = source.Scale;
   Size = source.Size;
   Offset = source.Offset;

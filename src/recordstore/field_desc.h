@@ -71,9 +71,11 @@ class TFieldDesc : public TObject {
   // Copies name, type with its flags, length, scale, place in the record, Required and FieldNo.
   virtual void Assign(const TFieldDesc& source);
 
-  uint16_t Length = 0;     // characters (bytes of 8-bit text, units of UTF-16), bytes, or digits
-  uint16_t Scale = 0;      // decimal digits
-  uint16_t FieldNo = 0;    // from 1, the place in the store's list
+  uint16_t Length = 0;  // what fits: bytes of 8-bit text, units of UTF-16, bytes, or digits
+  uint16_t CharLength =
+      0;                 // of text: characters, as the data source declares them and fields show; 0 = Length
+  uint16_t Scale = 0;    // decimal digits
+  uint16_t FieldNo = 0;  // from 1, the place in the store's list
   int ActualFieldNo = -1;  // the place in the data source's result; from 1 among the calculated ones
   int Size = 0;            // bytes of the slot
   int Offset = 0;          // of the slot in the record

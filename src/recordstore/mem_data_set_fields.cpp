@@ -54,7 +54,8 @@ int TMemDataSet::GetFieldDefSize(TFieldType type, int length) {
 
 TMemDataSet::TFieldTypeInfo TMemDataSet::GetFieldTypeInfo(TFieldDesc& desc) {
   const TFieldType type = GetFieldType(desc.DataType());
-  return {type, GetFieldDefSize(type, desc.Length), desc.Length, desc.Scale};
+  return {type, GetFieldDefSize(type, desc.CharLength ? desc.CharLength : desc.Length), desc.Length,
+          desc.Scale};
 }
 
 namespace {

@@ -1,0 +1,112 @@
+// Large values and server files: blobs of the record store that belong to a locator of the server.
+//
+// A value is read from the server when somebody first asks for it, and then lies in memory (cached), or every
+// read goes to the server (not cached). Changes stay in memory until WriteLob.
+#pragma once
+
+#include "oracle/oracle_home.h"
+#include "oranet/net_descriptors.h"
+#include "recordstore/compressed_blob.h"
+
+namespace tervak {
+
+enum TLobType : uint8_t { ltBlob, ltClob, ltNClob };
+
+class TOraLob : public TCompressedBlob {
+ public:
+  // Without a service context a LOB is a plain blob until it gets one. `isUnicode`: the text is UTF-16, else
+  // in the system's 8-bit code page.
+  TOraLob(Ref<TOCISvcCtx> svcCtx, TLobType type, bool isUnicode)
+      : TCompressedBlob(isUnicode), FSvcCtx(std::move(svcCtx)), FLobType(type) {}
+
+  TOCISvcCtx* OCISvcCtx() const { return FSvcCtx.Get(); }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) { FSvcCtx = std::move(value); }
+  TLobType LobType() const { return FLobType; }
+  OCIHandle* OCIHandlePtr() { return &FHandle; }  // the cell that binds and defines take
+
+  bool IsInit() const { return FLocator.IsInit(); }  // the server has a value
+  bool IsTemporary() const { return FLocator.IsTemporary(); }
+  uint32_t LengthLob();  // on the server, in characters or bytes
+
+  void CreateTemporary(TLobType type);  // an empty one, which the session keeps until it is freed
+  void ReadLob();                       // the whole value into memory
+  void WriteLob();                      // the value in memory to the server
+
+  bool Cached() const { return FCached; }
+  void SetCached(bool value);  // False forgets what was read
+  // After a fetch or an execution: the locator is new, and the value is to be read when it is needed.
+  // Without a value the LOB becomes null.
+  void LocatorChanged();
+  bool NeedsRead() const { return FNeedRead; }
+
+  // TBlob
+  void SetIsUnicode(bool value) override;
+  uint32_t GetSize() override;
+  uint32_t GetSizeAnsi() override;
+  uint32_t GetSizeUni() override;
+  void SetSize(uint32_t newSize) override;
+  uint32_t Read(uint32_t position, uint32_t count, void* dest) override;
+  void Write(uint32_t position, uint32_t count, const void* source) override;
+  void Clear() override;
+  void Truncate(uint32_t newSize) override;
+  void CheckValue() override;
+  void FreeBlob() override;  // the locator, and the server's value when it is temporary
+  Ref<TBlob> CreateClone() override;
+  void Disconnect() override;
+
+ protected:
+  void BeforeDestruction() noexcept override;
+  virtual void ReadValue() { ReadLob(); }  // on demand
+  TOCISvcCtx& CheckSvcCtx() const;         // "OCISvcCtx is not defined"
+  void Check(int32_t status) const;
+
+  TNetLobLocator FLocator{nullptr};
+  OCIHandle FHandle = &FLocator;
+  Ref<TOCISvcCtx> FSvcCtx;
+  TLobType FLobType;
+  bool FCached = true;
+  bool FNeedRead = false;
+
+ private:
+  bool IsText() const { return FLobType != ltBlob; }
+  uint16_t Charset() const;    // of transfers
+  bool IsReadAtPlace() const;  // a byte position tells the place on the server
+  uint32_t ReadAtPlace(uint32_t position, uint32_t count, void* dest);
+};
+
+// A BFILE: a directory alias and a file name, and the bytes of that file. A file that is not there reads as
+// null.
+class TOraFile : public TOraLob {
+ public:
+  explicit TOraFile(Ref<TOCISvcCtx> svcCtx) : TOraLob(std::move(svcCtx), ltBlob, false) {}
+
+  String GetFileDir() const;
+  String GetFileName() const;
+  void SetFileDir(const String& value);  // becomes upper case
+  void SetFileName(const String& value);
+  bool Exists();
+  void Open();
+  void Close();
+  void Refresh();  // reads the file again
+
+  void SaveToRollback() override {}
+  void Commit() override;
+  void Cancel() override;  // the names from before the first change
+  void FreeBlob() override;
+  Ref<TBlob> CreateClone() override;
+
+ protected:
+  void ReadValue() override;
+
+ private:
+  struct TNames {
+    String Dir, Name;
+  };
+  TNames GetNames() const;
+  void SetNames(const TNames& names);
+  void ForgetValue();
+
+  std::optional<TNames> FOldNames;
+};
+
+}  // namespace tervak

@@ -1,0 +1,78 @@
+// The values of TIMESTAMP and INTERVAL fields and parameters. Each holds the descriptor that binds and
+// defines fill and read: OCIHandlePtr() is the cell to bind, and must not outlive the object.
+#pragma once
+
+#include <variant>
+
+#include "oracle/ora_data_types.h"
+#include "oranet/net_time.h"
+#include "runtime/datetime.h"
+#include "runtime/object.h"
+
+namespace tervak {
+
+class TOraTimeStamp : public TSharedObject {
+ public:
+  // dtSQLTimeStamp, dtTimeStamp, dtTimeStampTZ or dtTimeStampLTZ.
+  explicit TOraTimeStamp(TDataTypeCode dataType);
+
+  OCIHandle* OCIHandlePtr() { return &FHandle; }
+  TOCIDateTime& Value() { return FDateTime.Value; }
+  const TOCIDateTime& Value() const { return FDateTime.Value; }
+
+  bool GetIsNull() const { return Value().IsNull(); }
+  void SetNull() { Value().Clear(); }
+  void Assign(const TOraTimeStamp& source);
+  int Compare(const TOraTimeStamp& other) const;  // ORA-01870 for null or different kinds
+
+  // By Format, an Oracle format model; empty is the one that the process's format settings give.
+  String GetAsString() const;
+  void SetAsString(StringView text);  // "" is null; a text that does not fit leaves the value as it was
+  TDateTime GetAsDateTime() const;    // 0 for null
+  void SetAsDateTime(TDateTime value);
+  TSQLTimeStamp GetAsSQLTimeStamp() const;  // all zero for null
+  void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
+  TSQLTimeStampOffset GetAsSQLTimeStampOffset() const;
+  void SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& value);
+
+  String Format;
+  uint8_t Precision = 6;  // digits of the fraction in texts
+
+ private:
+  bool HasZone() const { return Value().DescriptorType() == dtypeTimestampTZ; }
+  String FormatInUse() const;
+
+  TNetDateTime FDateTime;
+  OCIHandle FHandle = &FDateTime;
+};
+
+class TOraInterval : public TSharedObject {
+ public:
+  explicit TOraInterval(TDataTypeCode dataType);  // dtIntervalYM or dtIntervalDS
+
+  OCIHandle* OCIHandlePtr() { return &FHandle; }
+  TOCIInterval& Value() { return static_cast<TNetInterval*>(FHandle)->Value(); }
+  const TOCIInterval& Value() const { return static_cast<TNetInterval*>(FHandle)->Value(); }
+
+  bool GetIsNull() const { return Value().IsNull(); }
+  void SetNull() { Value().Clear(); }
+  void Assign(const TOraInterval& source);       // ORA-01870 when the kinds differ
+  int Compare(const TOraInterval& other) const;  // ORA-01870 also for null
+
+  String GetAsString() const;
+  void SetAsString(StringView text);  // "" is null; a text that does not fit leaves the value as it was
+  // EInvalidCast when the interval is of the other kind.
+  void GetYearMonth(int& year, int& month) const;
+  void SetYearMonth(int year, int month);
+  void GetDaySecond(int& day, int& hour, int& minute, int& second, int& nanoseconds) const;
+  void SetDaySecond(int day, int hour, int minute, int second, int nanoseconds);
+
+  uint8_t LeadPrecision = 2;  // digits of the years or days, and of the fraction, in texts
+  uint8_t FracPrecision = 6;
+
+ private:
+  std::variant<std::monostate, TNetIntervalOf<TOCIIntervalYM>, TNetIntervalOf<TOCIIntervalDS>> FInterval;
+  OCIHandle FHandle;
+};
+
+}  // namespace tervak
