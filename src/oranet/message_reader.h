@@ -73,6 +73,21 @@ class TMessageReader {
     FPos += length;
     return slice;
   }
+  // Up to `count` values one after another, for as long as they are short and have come already. Returns how
+  // many.
+  size_t ShortValues(TWireSlice* into, size_t count) {
+    const uint8_t* const data = FBuffer.Data();
+    const size_t size = FBuffer.Size();
+    size_t pos = FPos, done = 0;
+    for (; done < count && pos < size; ++done) {
+      const size_t length = data[pos];
+      if (length >= 0xFE || size - pos <= length) break;
+      into[done] = {static_cast<uint32_t>(pos + 1), static_cast<uint32_t>(length)};
+      pos += length + 1;
+    }
+    FPos = pos;
+    return done;
+  }
   TWireSlice Text() { return Int(4) == 0 ? TWireSlice{} : Value(); }
 
   const uint8_t* At(TWireSlice slice) const { return FBuffer.Data() + slice.Offset; }

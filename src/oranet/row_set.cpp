@@ -10,27 +10,30 @@ TCursor::TCursor(TCursor&&) noexcept = default;
 TCursor& TCursor::operator=(TCursor&&) noexcept = default;
 TCursor::~TCursor() = default;
 
+static bool IsPlain(const TColumn& column) {
+  switch (column.Type) {
+    case otLong:
+    case otLongRaw:
+    case otRowid:
+    case otURowid:
+    case otClob:
+    case otBlob:
+    case otBFile:
+    case otCFile:
+    case otCursor:
+    case otObject:
+    case otRef:
+      return false;
+  }
+  return column.Size != 0;
+}
+
 void TRowSet::SetColumns(const std::vector<TColumn>& columns) {
   FColumns = columns;
-  FPlain.clear();
-  for (const TColumn& column : columns) {
-    switch (column.Type) {
-      case otLong:
-      case otLongRaw:
-      case otRowid:
-      case otURowid:
-      case otClob:
-      case otBlob:
-      case otBFile:
-      case otCFile:
-      case otCursor:
-      case otObject:
-      case otRef:
-        FPlain.push_back(false);
-        break;
-      default:
-        FPlain.push_back(column.Size != 0);
-    }
+  FPlainRun.assign(columns.size(), 0);
+  for (size_t i = columns.size(), run = 0; i-- > 0;) {
+    run = IsPlain(columns[i]) ? run + 1 : 0;
+    FPlainRun[i] = run;
   }
   FDefines.clear();
   FDecoders.clear();
@@ -96,11 +99,10 @@ void TRowSet::CarryLastRow(TWireBuffer& into) {
   FObjects = std::move(objects);
   FCarriedLobs = FObjects.Lobs.size();
   FCarriedRowids = FObjects.Rowids.size();
-  FCells.assign(carried.begin(), carried.end());
+  std::copy(carried.begin(), carried.end(), FCells.begin());
 }
 
 void TRowSet::Restart() {
-  FCells.resize(FColumns.size());
   FObjects.Lobs.resize(FCarriedLobs);
   FObjects.Rowids.resize(FCarriedRowids);
   FObjects.Cursors.clear();
@@ -117,15 +119,24 @@ void TRowSet::SentColumns(std::span<const uint8_t> bits) {
 void TRowSet::ReadRow(TMessageReader& reader) {
   const size_t width = FColumns.size();
   if (width == 0) ThrowProtocolError(u"a row without columns");
-  const size_t at = FCells.size();
-  FCells.resize(at + width);
-  for (size_t i = 0; i < width; ++i) {
-    if (!FBits.empty() && !(FBits[i / 8] >> (i % 8) & 1))
-      FCells[at + i] = FCells[at + i - width];
-    else if (FPlain[i]) [[likely]]
-      FCells[at + i] = reader.Value();
-    else
-      FCells[at + i] = ReadCell(reader, FColumns[i], false, FObjects);
+  const size_t at = (size_t{FRows} + 1) * width;
+  if (FCells.size() < at + width) FCells.resize(2 * at + width);
+  TWireSlice* const cells = FCells.data() + at;
+  for (size_t i = 0; i < width;) {
+    if (!FBits.empty()) {
+      if (!(FBits[i / 8] >> (i % 8) & 1)) {
+        cells[i] = cells[i - width];
+        ++i;
+        continue;
+      }
+    } else if (const size_t run = FPlainRun[i]) {
+      if (const size_t done = reader.ShortValues(cells + i, run)) {
+        i += done;
+        continue;
+      }
+    }
+    cells[i] = FPlainRun[i] ? reader.Value() : ReadCell(reader, FColumns[i], false, FObjects);
+    ++i;
   }
   FBits.clear();
   ++FRows;

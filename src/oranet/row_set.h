@@ -26,12 +26,12 @@ class TRowSet {
   void CarryLastRow(TWireBuffer& into);
 
   std::vector<TColumn> FColumns;
-  std::vector<uint8_t> FPlain;  // the value is nothing but bytes
+  std::vector<size_t> FPlainRun;  // from that column on, so many values are nothing but bytes
   std::vector<TValueBuffer> FDefines;
   std::vector<TDecoder> FDecoders;
   TWireBuffer FAnswer, FSpare;
   TWireObjects FObjects;
-  std::vector<TWireSlice> FCells;  // row by row; the first row is the carried one
+  std::vector<TWireSlice> FCells;  // row by row; the first row is the carried one; grows ahead of the rows
   std::vector<uint8_t> FBits;
   size_t FCarriedLobs = 0, FCarriedRowids = 0;
   uint32_t FRows = 0, FNext = 0;

@@ -67,20 +67,34 @@ struct Copy {
   }
 };
 
+// N characters at once; False, and nothing written, when one is not ASCII.
+template <class Word>
+inline bool WidenAscii(const uint8_t* from, uint8_t* to) {
+  typedef uint8_t TNarrow __attribute__((vector_size(sizeof(Word))));
+  typedef uint16_t TWide __attribute__((vector_size(2 * sizeof(Word))));
+  Word word;
+  std::memcpy(&word, from, sizeof word);
+  if (word & static_cast<Word>(0x8080808080808080)) return false;
+  const TWide wide = __builtin_convertvector(std::bit_cast<TNarrow>(word), TWide);
+  std::memcpy(to, &wide, sizeof wide);
+  return true;
+}
+
 // UTF-8 to UTF-16 in native order. The length counts characters.
 struct Utf8ToUtf16 {
   static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
     const uint8_t* from = run.Answer + cell.Offset;
     const uint32_t length = cell.Length, room = size / 2;
     uint32_t i = 0, written = 0;
-    const uint32_t eights = std::min(length, room);
-    for (; i + 8 <= eights; i += 8) {
-      uint64_t word;
-      std::memcpy(&word, from + i, 8);
-      if (word & 0x8080808080808080) break;
-      char16_t wide[8];
-      for (int k = 0; k < 8; ++k) wide[k] = from[i + k];
-      std::memcpy(to + 2 * i, wide, sizeof wide);
+    if (length <= room && length >= 4) {
+      // The last characters go once more with what stands before them, so that they are a whole word.
+      if (length >= 8) {
+        while (i + 8 <= length && WidenAscii<uint64_t>(from + i, to + 2 * i)) i += 8;
+        if (i + 8 > length && WidenAscii<uint64_t>(from + length - 8, to + 2 * (length - 8))) return length;
+      } else if (WidenAscii<uint32_t>(from, to) &&
+                 WidenAscii<uint32_t>(from + length - 4, to + 2 * (length - 4))) {
+        return length;
+      }
     }
     for (written = i; i < length;) {
       if (from[i] < 0x80 && written < room) {
