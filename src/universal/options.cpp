@@ -19,9 +19,9 @@ bool TBooleanOption::CheckValue(const String& text) const {
 }
 
 void TOptionsList::Add(std::unique_ptr<TOption> option) {
-  const auto place = std::lower_bound(
-      FOptions.begin(), FOptions.end(), option,
-      [](const auto& a, const auto& b) { return CompareText(a->Name, b->Name) < 0; });
+  const auto place =
+      std::lower_bound(FOptions.begin(), FOptions.end(), option,
+                       [](const auto& a, const auto& b) { return CompareText(a->Name, b->Name) < 0; });
   FOptions.insert(place, std::move(option));
 }
 

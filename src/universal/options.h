@@ -23,7 +23,10 @@ using TClassTest = bool (*)(const TObject&);
 class TOption {
  public:
   TOption(String name, int propId, std::vector<TClassTest> classes, Variant defaultValue)
-      : Name(std::move(name)), PropId(propId), Classes(std::move(classes)), Default(std::move(defaultValue)) {}
+      : Name(std::move(name)),
+        PropId(propId),
+        Classes(std::move(classes)),
+        Default(std::move(defaultValue)) {}
   virtual ~TOption() = default;
 
   virtual String ValueToStr(const Variant& value) const { return value.ToString(); }

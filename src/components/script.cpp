@@ -1,0 +1,183 @@
+#include "components/script.h"
+
+namespace tervak {
+
+// --- Statements
+
+TDAStatements::TDAStatements(TDAScript& script, String text)
+    : TCollection(
+          [](TCollection* collection) -> Own<TCollectionItem> { return New<TDAStatement>(collection); }),
+      FScript(script),
+      FText(std::move(text)) {}
+
+TDAScript& TDAStatement::Script() const { return static_cast<TDAStatements*>(Collection())->Script(); }
+
+String TDAStatement::GetSQL() const {
+  return Copy(static_cast<TDAStatements*>(Collection())->Text(), static_cast<size_t>(Place.StartPos) + 1,
+              static_cast<size_t>(Place.EndPos - Place.StartPos + 1));
+}
+
+void TDAStatement::Execute() {
+  // A handler may change the script, and this object goes with its text.
+  TDAScript& script = Script();
+  const std::shared_ptr<TDAScriptProcessor> processor = script.Processor();
+  const std::shared_ptr<TDAParams> params = Params;
+  script.FPlace = Place;
+  processor->ExecuteSQL(GetSQL(), StatementType, Omit, params.get());
+}
+
+// --- The script
+
+void TDAScript::AfterConstruction() {
+  TComponent::AfterConstruction();
+  FCommand = CreateCommand();
+  FSQL.OnChange = [this] { SQLChanged(); };
+}
+
+void TDAScript::SetSQL(const String& text) {
+  if (text != FSQL.Text()) FSQL.SetText(text);
+}
+
+void TDAScript::SetDataSet(TCustomDADataSet* dataSet) {
+  if (dataSet == FDataSet) return;
+  if (FDataSet) RemoveFreeNotification(FDataSet);
+  FDataSet = dataSet;
+  if (FDataSet) FreeNotification(FDataSet);
+}
+
+TCustomDAConnection* TDAScript::UsedConnection() const {
+  return FDataSet ? FDataSet->UsedConnection() : FCommand->UsedConnection();
+}
+
+void TDAScript::AssignTo(TPersistent& target) const {
+  auto* script = dynamic_cast<TDAScript*>(&target);
+  if (!script) return TComponent::AssignTo(target);
+  script->SetConnection(Connection());
+  script->SetSQL(FSQL.Text());
+  script->SetDebug(Debug());
+  script->FMacros.Assign(FMacros);
+  script->SetDelimiter(FDelimiter);
+}
+
+void TDAScript::SQLChanged() {
+  FMacros.Scan(FSQL.Text());
+  BreakExec();
+  FStatements = nullptr;
+}
+
+std::shared_ptr<TDAScriptProcessor> TDAScript::Processor() {
+  const TDAScriptProcessorClass wanted = GetProcessorClass();
+  if (!FProcessor || FProcessorClass != wanted) {
+    FProcessor = wanted.Make(*this);
+    FProcessorClass = wanted;
+    FStatements = nullptr;
+    const TSQLParserClass parserClass = FProcessor->GetParserClass();
+    FCommand->Macros().SetParserClass(parserClass);
+    FMacros.SetParserClass(parserClass);
+    FMacros.Scan(FSQL.Text());
+  }
+  return FProcessor;
+}
+
+TDAStatements& TDAScript::GetStatements() {
+  const std::shared_ptr<TDAScriptProcessor> processor = Processor();
+  if (!FStatements) {
+    const TLock lock(FLock);
+    auto statements = New<TDAStatements>(*this, FSQL.Text());
+    processor->Parse(*statements);
+    FStatements = std::move(statements);
+  }
+  return *FStatements;
+}
+
+// --- Running
+
+// What a running script keeps in use. A handler may end either.
+struct TDAScript::TRun {
+  TRun(TDAScript& script, TCustomDAConnection& connection) : Script(script), DataSet(script.FDataSet) {
+    if (!script.NoPreconnect) {
+      connection.InternalConnect();
+      Connection = &connection;
+      script.FreeNotification(Connection);
+    }
+    if (DataSet) DataSet->DisableControls();
+    script.FRun = this;
+  }
+  ~TRun() {
+    Script.FRun = nullptr;
+    if (DataSet) Quietly([&] { DataSet->EnableControls(); });
+    if (Connection) Quietly([&] { Connection->InternalDisconnect(); });
+  }
+  TRun(const TRun&) = delete;
+  TRun& operator=(const TRun&) = delete;
+
+  TDAScript& Script;
+  TCustomDAConnection* Connection = nullptr;
+  TCustomDADataSet* DataSet;
+};
+
+void TDAScript::Notification(TComponent* component, TOperation operation) {
+  TComponent::Notification(component, operation);
+  if (operation != TOperation::Remove) return;
+  if (component == FDataSet) FDataSet = nullptr;
+  if (FRun && component == FRun->Connection) FRun->Connection = nullptr;
+  if (FRun && component == FRun->DataSet) FRun->DataSet = nullptr;
+}
+
+void TDAScript::Execute() {
+  TCustomDAConnection* connection = UsedConnection();
+  if (!connection) throw EDatabaseError(u"Connection is not defined");
+  std::optional<TRun> run;
+  if (!FRun) run.emplace(*this, *connection);
+  FBreak = false;
+  FRowsAffected = 0;
+  const auto end = [this] {
+    const TLock lock(FLock);
+    if (FProcessor) FProcessor->Reset();
+  };
+  try {
+    while (ExecuteNext() && !FBreak) {
+    }
+  } catch (...) {
+    end();
+    throw;
+  }
+  end();
+}
+
+bool TDAScript::ExecuteNext() { return Processor()->ExecuteNext(); }
+
+void TDAScript::BreakExec() {
+  FBreak = true;
+  const TLock lock(FLock);
+  if (FProcessor) FProcessor->Reset();
+  FPlace = {};
+}
+
+// False: the script is to stop.
+bool TDAScript::ExecuteStatement(const String& sql, const TDAParams* params) {
+  const int64_t offset = FPlace.StartPos;
+  TCustomDASQL& command = FDataSet ? FDataSet->Statement() : *FCommand;
+  try {
+    command.SetSQLText(sql, !ScanParams, false);
+    if (params) command.Params().AssignValues(*params);
+    if (FDataSet) {
+      FDataSet->Execute();
+    } else {
+      command.Execute();
+      FRowsAffected += std::max(command.RowsAffected(), 0);
+    }
+  } catch (const EAbort&) {
+    throw;
+  } catch (Exception& error) {
+    FErrorOffset = offset;
+    TErrorAction action = eaException;
+    if (OnError) OnError(*this, error, Trim(sql), action);
+    if (action == eaAbort) return false;
+    if (action == eaFail || (action == eaException && !ApplicationExceptionHandler)) throw;
+    if (action == eaException) HandleException();
+  }
+  return true;
+}
+
+}  // namespace tervak

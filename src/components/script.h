@@ -1,0 +1,125 @@
+// Runs a script: many statements in one text.
+//
+//   script.SetSQL(u"insert into t values (1); commit;");
+//   script.Execute();
+//
+// Or reads it first: GetStatements() gives the statements with their places, to be run one by one.
+#pragma once
+
+#include <atomic>
+
+#include "components/dataset.h"
+#include "components/script_processor.h"
+
+namespace tervak {
+
+enum TErrorAction : uint8_t {
+  eaAbort,      // the script ends without an error
+  eaFail,       // the error is raised
+  eaException,  // the application's handler gets it and the script goes on; without one it is raised
+  eaContinue
+};
+
+class TDAStatement : public TCollectionItem {
+ public:
+  using TCollectionItem::TCollectionItem;
+
+  String GetSQL() const;
+  void Execute();
+  TDAScript& Script() const;
+
+  int StatementType = 0;
+  bool Omit = false;  // not run
+  TStatementPlace Place;
+  std::shared_ptr<TDAParams> Params;  // values for its parameters, or null
+};
+
+// Made from the script's text, and gone when that changes.
+class TDAStatements : public TCollection {
+ public:
+  TDAStatements(TDAScript& script, String text);
+  TDAStatement& GetItem(int index) const {
+    return static_cast<TDAStatement&>(*Item(static_cast<size_t>(index)));
+  }
+  TDAScript& Script() const { return FScript; }
+  const String& Text() const { return FText; }
+
+ private:
+  TDAScript& FScript;
+  const String FText;
+};
+
+class TDAScript : public TComponent {
+ public:
+  explicit TDAScript(TComponent* owner = nullptr) : TComponent(owner) {}
+
+  // A change stops a running script after its present statement.
+  TStrings& SQL() { return FSQL; }
+  void SetSQL(const String& text);  // equal text changes nothing
+  TMacros& Macros() { return FMacros; }
+  const String& Delimiter() const { return FDelimiter; }
+  void SetDelimiter(const String& value) { FDelimiter = value; }
+
+  TCustomDAConnection* Connection() const { return FCommand->Connection(); }
+  void SetConnection(TCustomDAConnection* connection) { FCommand->SetConnection(connection); }
+  TDATransaction* Transaction() const { return FCommand->Transaction(); }
+  void SetTransaction(TDATransaction* transaction) { FCommand->SetTransaction(transaction); }
+  TCustomDADataSet* DataSet() const { return FDataSet; }  // runs the statements, when there is one
+  void SetDataSet(TCustomDADataSet* dataSet);
+  bool AutoCommit() const { return FCommand->AutoCommit(); }
+  void SetAutoCommit(bool value) { FCommand->SetAutoCommit(value); }
+  bool Debug() const { return FCommand->Debug; }  // reports to the monitor
+  void SetDebug(bool value) { FCommand->Debug = value; }
+  bool ScanParams = true;     // off: ":name" in statements is plain text
+  bool NoPreconnect = false;  // the script does not keep the connection open while it runs
+
+  // Handlers may change or stop the script.
+  std::function<void(TDAScript&, String& sql, bool& omit)> BeforeExecute;
+  std::function<void(TDAScript&, const String& sql)> AfterExecute;
+  std::function<void(TDAScript&, Exception&, const String& sql, TErrorAction&)> OnError;
+
+  void Execute();
+  bool ExecuteNext();              // one statement; False when there was none, or the script is to stop
+  void BreakExec();                // from any thread; the present statement ends first
+  TDAStatements& GetStatements();  // needs no connection where the provider is known
+  int RowsAffected() const { return FRowsAffected; }  // by all statements of the last run
+
+  const TStatementPlace& Place() const { return FPlace; }  // of the present statement
+  int64_t ErrorOffset() const { return FErrorOffset; }     // where the statement that failed last begins
+
+  virtual TCustomDAConnection* UsedConnection() const;
+
+ protected:
+  void AfterConstruction() override;
+  void Notification(TComponent* component, TOperation operation) override;
+  void AssignTo(TPersistent& target) const override;
+
+  virtual TDAScriptProcessorClass GetProcessorClass() const = 0;
+  virtual Own<TCustomDASQL> CreateCommand() { return New<TCustomDASQL>(); }
+
+ private:
+  friend class TDAScriptProcessor;
+  friend class TDAStatement;
+  struct TRun;
+
+  std::shared_ptr<TDAScriptProcessor> Processor();  // of the class that is now the right one
+  bool ExecuteStatement(const String& sql, const TDAParams* params);
+  void SQLChanged();
+
+  TStrings FSQL;
+  Made<TMacros> FMacros{this};
+  String FDelimiter = u";";
+  Own<TCustomDASQL> FCommand;
+  TCustomDADataSet* FDataSet = nullptr;
+  TDAScriptProcessorClass FProcessorClass;
+  std::shared_ptr<TDAScriptProcessor> FProcessor;
+  Own<TDAStatements> FStatements;
+  TRun* FRun = nullptr;
+  TStatementPlace FPlace;
+  int64_t FErrorOffset = 0;
+  int FRowsAffected = 0;
+  std::atomic<bool> FBreak = false;
+  TCriticalSection FLock;  // held while a statement is read and runs
+};
+
+}  // namespace tervak

@@ -1,0 +1,168 @@
+#include "components/script_processor.h"
+
+#include "components/script.h"
+
+namespace tervak {
+
+namespace {
+
+bool HasLineBreak(StringView text) { return text.find_first_of(u"\r\n") != StringView::npos; }
+
+// The place of a lexeme that lost its end.
+void Shorten(TStatementPlace& place, StringView lexem) {
+  place.EndPos = place.StartPos + static_cast<int64_t>(lexem.size()) - 1;
+  place.EndLine = place.StartLine;
+  int64_t lineStart = place.StartPos - place.StartOffset;
+  for (size_t i = 0; i < lexem.size(); ++i) {
+    if (lexem[i] != u'\n' && (lexem[i] != u'\r' || lexem.substr(i + 1).starts_with(u'\n'))) continue;
+    ++place.EndLine;
+    lineStart = place.StartPos + static_cast<int64_t>(i) + 1;
+  }
+  place.EndOffset = place.EndPos - lineStart;
+}
+
+}  // namespace
+
+// --- Splitting
+
+Own<TSQLParser> TDAScriptProcessor::CreateParser(const String& text) const {
+  Own<TSQLParser> parser = GetParserClass().Make(TrimRight(text));
+  parser->OmitBlank = false;
+  parser->Uppered = false;
+  parser->QuotedString = true;
+  parser->TrackLinesInQuotes = true;
+  return parser;
+}
+
+bool TDAScriptProcessor::ScanNext(TSQLParser& parser, TStatement& statement) {
+  for (bool more = true; more;) {
+    more = ScanStatement(parser, statement);
+    if (statement.Type != stEmpty && statement.Place.EndPos >= statement.Place.StartPos) return true;
+  }
+  return false;
+}
+
+// False when the text ended. What ended the statement is read and belongs to none.
+bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement) {
+  const String& delimiter = FOwner.Delimiter();
+  statement = {};
+  BeforeScan();
+  TStatementPlace& place = statement.Place;
+  bool atLineStart = true;
+  char16_t previous = 0;  // the lexeme right before, when it is a single character
+  for (String lexem;;) {
+    const int code = ReadLexem(parser, lexem);
+    if (code == lcEnd) return false;
+    TStatementPlace at{parser.PrevPos(),  parser.CurrPos() - 1, parser.PrevLine(),
+                       parser.CurrLine(), parser.PrevCol(),     parser.CurrCol() - 1};
+
+    const TEnding ending = EndsStatement(code, lexem);
+    if (ending == seBefore) return true;
+    if (ending == seNone && code != lcString && !IsBlockStatement(statement.Type)) {
+      if (lexem == delimiter) return true;
+      if (delimiter.size() == 2 && previous == delimiter[0] && lexem == StringView(delimiter).substr(1)) {
+        --place.EndPos;
+        --place.EndOffset;
+        return true;
+      }
+    }
+    if (code == lxSlash && (SlashAfterBlanks() ? atLineStart : at.StartOffset == 0)) {
+      String next;
+      const int nextCode = parser.GetNext(next);
+      if (nextCode == lcEnd || (nextCode == lcBlank && HasLineBreak(next))) return true;
+      parser.Back();
+    }
+
+    const bool begins = statement.Type == stEmpty;
+    GetStatementType(code, statement.Type);
+    if (code != lcBlank && code != lcComment)
+      atLineStart = false;
+    else if (at.EndLine > at.StartLine)
+      atLineStart = true;
+    previous = code != lcBlank && lexem.size() == 1 ? lexem[0] : u'\0';
+
+    if (ending == seWith) Shorten(at, lexem);
+    if (begins) {
+      place = at;
+    } else {
+      place.EndPos = at.EndPos;
+      place.EndLine = at.EndLine;
+      place.EndOffset = at.EndOffset;
+    }
+    if (ending == seWith) return true;
+  }
+}
+
+void TDAScriptProcessor::GetStatementType(int code, int& statementType) {
+  if (code == lcBlank) return;
+  if (statementType == stEmpty)
+    statementType = code == lcComment ? stComment : stOther;
+  else if (statementType == stComment && code != lcComment)
+    statementType = stOther;
+}
+
+void TDAScriptProcessor::Parse(TDAStatements& statements) {
+  const Own<TSQLParser> parser = CreateParser(statements.Text());
+  statements.BeginUpdate();
+  for (TStatement statement; ScanNext(*parser, statement);) {
+    auto& item = static_cast<TDAStatement&>(*statements.Add());
+    item.StatementType = statement.Type;
+    item.Place = statement.Place;
+  }
+  statements.EndUpdate();
+}
+
+// --- Running
+
+void TDAScriptProcessor::Reset() {
+  FParser = nullptr;
+  FNextStatement = 0;
+}
+
+bool TDAScriptProcessor::ExecuteNext() {
+  const TLock lock(FOwner.FLock);
+  if (!FParser) {
+    if (FOwner.FStatements && FOwner.FStatements->Count()) return ExecuteParsed();
+    FParser = CreateParser(FOwner.FSQL.Text());
+  }
+  TStatement statement;
+  if (!ScanNext(*FParser, statement)) {
+    Reset();
+    return false;
+  }
+  FOwner.FPlace = statement.Place;
+  String sql = FParser->CopyText(statement.Place.StartPos, statement.Place.EndPos + 1);
+  if (!ExecuteSQL(std::move(sql), statement.Type, false, nullptr)) Reset();
+  return FParser != nullptr;  // a handler may have changed the script, too
+}
+
+bool TDAScriptProcessor::ExecuteParsed() {
+  const int index = FNextStatement;
+  if (index >= static_cast<int>(FOwner.FStatements->Count())) {
+    FNextStatement = 0;
+    return false;
+  }
+  FNextStatement = index + 1;
+  const TDAStatement& statement = FOwner.FStatements->GetItem(index);
+  FOwner.FPlace = statement.Place;
+  const std::shared_ptr<TDAParams> params = statement.Params;  // the statement may go while it runs
+  if (!ExecuteSQL(statement.GetSQL(), statement.StatementType, statement.Omit, params.get())) Reset();
+  return FNextStatement == index + 1;
+}
+
+bool TDAScriptProcessor::ExecuteSQL(String sql, int statementType, bool omit, const TDAParams* params) {
+  if (sql.empty()) return true;
+  sql = FOwner.FMacros.Expand(sql);
+  if (FOwner.BeforeExecute) FOwner.BeforeExecute(FOwner, sql, omit);
+  if (!omit) CheckStatement(sql, statementType, omit);
+  if (omit) return true;
+  const bool goOn = FOwner.ExecuteStatement(sql, params);
+  if (FOwner.AfterExecute) FOwner.AfterExecute(FOwner, sql);
+  return goOn;
+}
+
+void TDAScriptProcessor::CheckStatement(String&, int statementType, bool& omit) {
+  if (statementType == stComment) omit = true;
+}
+
+}  // namespace tervak

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "universal/sql_formatter.h"
+
+namespace tervak {
+
+class TOraSqlFormatter : public TUniSqlFormatter {
+ public:
+  TOraSqlFormatter();
+
+ protected:
+  String ProcessUnmappedFunction(const String& name, std::span<const String> args) const override;
+};
+
+}  // namespace tervak
