@@ -1,0 +1,168 @@
+// Logging on, and what goes wrong between client and server, through the table.
+#include <chrono>
+#include <thread>
+
+#include "oci_client.h"
+#include "server/server.h"
+
+namespace tervak {
+
+static int CodeOf(const std::function<void()>& call, AnsiView text = {}) {
+  try {
+    call();
+  } catch (const TOciError& e) {
+    EXPECT_NE(std::string(e.what()).find(text), std::string::npos) << e.what();
+    return e.Code;
+  }
+  return 0;
+}
+
+TEST(SessionCalls, LogOnWithEveryVerifierAndReadTheVersion) {
+  for (auto verifier :
+       {StandInServer::Verifier::Sha1, StandInServer::Verifier::Sha512, StandInServer::Verifier::Hash10g}) {
+    StandInServer::Options options;
+    options.verifier = verifier;
+    StandInServer server(options);
+    for (uint32_t mode : {uint32_t{OCI_DEFAULT}, uint32_t{OCI_UTF16}}) {
+      TOciClient client(mode);
+      client.Logon(server.Address());
+      char banner[510];
+      client.Check(
+          client.Api.OCIServerVersion(client.SvcCtx, client.Error, banner, sizeof banner, OCI_HTYPE_SVCCTX));
+      const String text = NetTextToString(mode, banner, mode ? 300 : std::strlen(banner));
+      EXPECT_NE(text.find(u"12.1.0.2.0 "), String::npos) << ToUtf8(text);
+      client.Logoff();
+      EXPECT_EQ(CodeOf([&] { client.Commit(); }), 3114);
+      client.Logon(server.Address());
+      client.Commit();
+    }
+  }
+}
+
+TEST(SessionCalls, SayWhyALogonFails) {
+  StandInServer server;
+  TOciClient client;
+  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address(), "scott", "lion"); }, "ORA-01017"), 1017);
+  EXPECT_EQ(CodeOf([&] { client.Logon("127.0.0.1:" + std::to_string(server.Port()) + ":nowhere"); }, "12505"),
+            12505);
+
+  StandInServer::Faults faults;
+  faults.omitProof = true;
+  server.SetFaults(faults);
+  EXPECT_NE(CodeOf([&] { client.Logon(server.Address()); }), 0);
+  faults = {};
+  faults.wrongProof = true;
+  server.SetFaults(faults);
+  EXPECT_NE(CodeOf([&] { client.Logon(server.Address()); }), 0);
+  faults = {};
+  faults.requireEncryption = true;
+  server.SetFaults(faults);
+  EXPECT_NE(CodeOf([&] { client.Logon(server.Address()); }, "encryption"), 0);
+  faults = {};
+  faults.passwordExpiresInDays = 0;
+  server.SetFaults(faults);
+  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }, "ORA-28001"), 28001);
+  faults.passwordExpiresInDays = 3;
+  server.SetFaults(faults);
+  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }), 0);
+  client.Commit();
+
+  server.SetFaults({});
+  const std::string address = server.Address();
+  server.Stop();
+  EXPECT_NE(CodeOf([&] { client.Logon(address); }, "NET: "), 0);
+}
+
+TEST(SessionCalls, ChangeThePassword) {
+  StandInServer server;
+  TOciClient client;
+  auto change = [&](AnsiView from, AnsiView to) {
+    client.Check(client.Api.OCIPasswordChange(client.SvcCtx, client.Error, "scott", 5, from.data(),
+                                              static_cast<uint32_t>(from.size()), to.data(),
+                                              static_cast<uint32_t>(to.size()), 0));
+  };
+  client.Logon(server.Address());
+  change("tiger", "lion");
+  client.Logoff();
+  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }), 1017);
+  change("lion", "tiger");  // logs on, too
+  client.Commit();
+  client.Logon(server.Address());
+}
+
+TEST(SessionCalls, BreakEndsTheRunningCallOnly) {
+  StandInServer server;
+  StandInServer::Faults faults;
+  faults.delayMs = 400;
+  server.SetFaults(faults);
+  TOciClient client;
+  client.Logon(server.Address());
+  TOciStatement statement(client, "select count(*) from emp");
+  std::thread breaker([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    client.Api.OCIBreak(client.SvcCtx, client.Error);
+  });
+  EXPECT_EQ(CodeOf([&] { statement.Query(); }, "ORA-01013"), 1013);
+  breaker.join();
+  EXPECT_EQ(TOciStatement(client).All("select count(*) from emp"), "14");
+  client.Api.OCIBreak(client.SvcCtx, client.Error);  // nothing runs: nothing is broken
+  EXPECT_EQ(TOciStatement(client).All("select count(*) from dept"), "4");
+}
+
+// A session that touches logon, describe, binds, rows and log-off.
+static void ShortSession(const std::string& address) {
+  TOciClient client;
+  client.Logon(address);
+  TOciStatement statement(client, "select ename from emp where deptno = :d");
+  TCells<int32_t> dept{10};
+  statement.Bind("d", dept, otInteger);
+  statement.Query();
+  TTexts names(2, 30);
+  statement.Define(1, names);
+  while (statement.Fetch(2) == OCI_SUCCESS) {
+  }
+  if (statement.Rows() != 3) throw TOciError(0, "rows are missing");
+}
+
+TEST(SessionCalls, AServerCutOffAtAnyByteIsAnError) {
+  StandInServer server;
+  StandInServer::Faults faults;
+  int64_t cut = 0;
+  for (; cut < 100'000; ++cut) {
+    faults.cutAfterBytes = cut;
+    server.SetFaults(faults);
+    const auto start = std::chrono::steady_clock::now();
+    try {
+      ShortSession(server.Address());
+      break;  // the whole session fits
+    } catch (const TOciError& e) {
+      EXPECT_NE(e.Code, 0) << cut << " " << e.what();
+    }
+    ASSERT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << cut;
+  }
+  EXPECT_GT(cut, 1000);
+  EXPECT_LT(cut, 100'000);
+}
+
+TEST(SessionCalls, AGarbledByteNeverCrashesOrHangs) {
+  StandInServer server;
+  StandInServer::Faults faults;
+  for (int64_t at = 0; at < 3000; ++at) {
+    faults.garbleAtByte = at;
+    server.SetFaults(faults);
+    std::atomic<bool> done = false;
+    // A length that has grown makes the client wait for bytes that never come: the server's end frees it.
+    std::thread watch([&] {
+      for (int i = 0; i < 50 && !done; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      if (!done) server.DropSessions();
+    });
+    try {
+      ShortSession(server.Address());
+    } catch (const std::exception&) {
+    }
+    done = true;
+    watch.join();
+  }
+}
+
+}  // namespace tervak
