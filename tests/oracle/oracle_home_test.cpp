@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "oracle/ora_error.h"
 
 namespace tervak {

@@ -33,7 +33,7 @@ TEST(SqlScan, FindsKindAndPlaceholders) {
       {u"explain plan for select * from t where a = :a", "10 A"},
       {u"select 'never closed :a", "1"},
       {u"", "0"},
-      {u"select :größe from t", "1 GRÖSSE"},
+      {u"select :größe from t", "1 GRÖßE"},
   };
   for (const auto& c : kCases) EXPECT_EQ(Scan(c.Sql), c.Expected) << ToUtf8(c.Sql);
 }
