@@ -5,6 +5,7 @@
 #include "common/memory.h"
 #include "oranet/charset_names.h"
 #include "oranet/lob_locator.h"
+#include "oranet/net_statement.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -165,13 +166,27 @@ int32_t TNetLobLocator::Write(TNetSession* session, TNetErrorHandle* error, uint
   });
 }
 
+// The protocol's own operation for this is less certain than the package.
 int32_t TNetLobLocator::Trim(TNetSession* session, TNetErrorHandle* error, uint32_t length) {
-  return Guarded(error, [&] {
-    CheckLocator(FLocator);
-    Changed();
-    session->Connection()->LobTrim(FLocator, length);
-    return OCI_SUCCESS;
-  });
+  if (const int32_t status = Guarded(error, [&] { return CheckLocator(FLocator), OCI_SUCCESS; }))
+    return status;
+  TNetStatement statement(Environment());
+  statement.SetSession(session);
+  statement.Prepare(error, u"begin dbms_lob.trim(:1,:2); end;");
+  TNetHandle *self = this, *bind = nullptr;
+  TBind lob, amount;
+  lob.Type = FType;
+  lob.Value = &self;
+  lob.Size = sizeof self;
+  lob.Form = FForm;
+  amount.Type = otUnsigned;
+  amount.Value = &length;
+  amount.Size = sizeof length;
+  statement.BindByPos(bind, error, 1, lob);
+  statement.BindByPos(bind, error, 2, amount);
+  const int32_t status = statement.Execute(error, 1, 0, OCI_DEFAULT);
+  Changed();
+  return status;
 }
 
 int32_t TNetLobLocator::CreateTemporary(TNetSession* session, TNetErrorHandle* error, uint8_t form,

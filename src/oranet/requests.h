@@ -27,7 +27,6 @@ enum TFunction : uint8_t {
 enum TLobOperation : uint32_t {
   loLength = 0x0001,
   loRead = 0x0002,
-  loTrim = 0x0020,
   loWrite = 0x0040,
   loFileOpen = 0x0100,
   loCreateTemporary = 0x0110,

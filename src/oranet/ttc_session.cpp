@@ -22,6 +22,7 @@ namespace tervak {
 namespace {
 
 constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
+constexpr int kExpiresSoon = 28002, kExpiredInGrace = 28011;  // warnings: the logon has succeeded
 constexpr int kMaxRedirects = 5;
 enum : uint32_t { lbLogon = 0x1, lbChangePassword = 0x2, lbWithPassword = 0x100 };
 
@@ -328,7 +329,7 @@ void TTCSession::Impl::Logon(const TLogonRequest& request) {
   TAnswer proof(Reader, TCallKind::Logon);
   Reader.Begin({});
   Begin().Logon(fnLogonKeys, user, passwordMode, pairs);
-  Call(proof);
+  Call(proof, kExpiresSoon, kExpiredInGrace);
   if (!FKeys->ServerProved(ValueOf(proof.Pairs, "AUTH_SVR_RESPONSE"))) {
     Stream.Close();
     throw TNetError(-1,
@@ -564,14 +565,6 @@ void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::s
     }
     if (data.empty()) return;
     FImpl->LobCall(locator, {.Operation = loWrite, .Locator = {}, .Offset = offset, .Data = data});
-  });
-}
-
-void TTCSession::LobTrim(Bytes& locator, uint64_t length) {
-  AsNetError([&] {
-    FImpl->LobCall(
-        locator,
-        {.Operation = loTrim, .Locator = {}, .HasAmount = true, .Amount = static_cast<int64_t>(length)});
   });
 }
 

@@ -89,7 +89,6 @@ class TTCSession {
   // Appends to `into`; character data as UTF-16, native order. Returns the amount read.
   uint64_t LobRead(Bytes& locator, uint16_t type, uint64_t offset, uint64_t amount, Bytes& into);
   void LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data);
-  void LobTrim(Bytes& locator, uint64_t length);
   Bytes LobCreateTemporary(uint16_t type, uint8_t form, bool cache, uint32_t duration = 10);
   void LobFreeTemporary(Bytes& locator) noexcept;  // told to the server with the next call
   bool LobFileExists(Bytes& locator);

@@ -71,7 +71,9 @@ TEST_F(LobCalls, TextKeepsItsCharactersInEveryPieceSize) {
     const AnsiString expected = size == 7 ? ToUtf8(FromUtf8(Text).substr(0, 60)) : Text;
     EXPECT_TRUE(ReadAll(size, csUtf8) == expected) << size;
     EXPECT_TRUE(ReadAll(size + 1, csUtf16) == Wide(expected)) << size;
-    if (size == 7) EXPECT_EQ(Write(Wide(Text), 1, csUtf16), units);
+    if (size == 7) {
+      EXPECT_EQ(Write(Wide(Text), 1, csUtf16), units);
+    }
   }
   uint32_t amount = 3;
   char16_t part[10];

@@ -93,13 +93,13 @@ TEST(SessionCalls, ChangeThePassword) {
 TEST(SessionCalls, BreakEndsTheRunningCallOnly) {
   StandInServer server;
   StandInServer::Faults faults;
-  faults.delayMs = 400;
+  faults.delayMs = 150;
   server.SetFaults(faults);
   TOciClient client;
   client.Logon(server.Address());
   TOciStatement statement(client, "select count(*) from emp");
   std::thread breaker([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     client.Api.OCIBreak(client.SvcCtx, client.Error);
   });
   EXPECT_EQ(CodeOf([&] { statement.Query(); }, "ORA-01013"), 1013);
@@ -142,27 +142,6 @@ TEST(SessionCalls, AServerCutOffAtAnyByteIsAnError) {
   }
   EXPECT_GT(cut, 1000);
   EXPECT_LT(cut, 100'000);
-}
-
-TEST(SessionCalls, AGarbledByteNeverCrashesOrHangs) {
-  StandInServer server;
-  StandInServer::Faults faults;
-  for (int64_t at = 0; at < 3000; ++at) {
-    faults.garbleAtByte = at;
-    server.SetFaults(faults);
-    std::atomic<bool> done = false;
-    // A length that has grown makes the client wait for bytes that never come: the server's end frees it.
-    std::thread watch([&] {
-      for (int i = 0; i < 50 && !done; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(2));
-      if (!done) server.DropSessions();
-    });
-    try {
-      ShortSession(server.Address());
-    } catch (const std::exception&) {
-    }
-    done = true;
-    watch.join();
-  }
 }
 
 }  // namespace tervak

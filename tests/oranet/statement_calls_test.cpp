@@ -43,7 +43,9 @@ TEST_F(StatementCalls, DescribeColumns) {
     EXPECT_EQ(Client.Get(column, OCI_ATTR_PRECISION), expected[i].Precision) << i;
     EXPECT_EQ(static_cast<int8_t>(Client.Get(column, OCI_ATTR_SCALE)), expected[i].Scale) << i;
     EXPECT_EQ(Client.Get(column, OCI_ATTR_IS_NULL), expected[i].Null) << i;
-    if (expected[i].CharSize) EXPECT_EQ(Client.Get(column, OCI_ATTR_CHAR_SIZE), expected[i].CharSize) << i;
+    if (expected[i].CharSize) {
+      EXPECT_EQ(Client.Get(column, OCI_ATTR_CHAR_SIZE), expected[i].CharSize) << i;
+    }
   }
   OCIHandle column = nullptr;
   EXPECT_EQ(Client.Api.OCIParamGet(statement.Stmt, 4, Client.Error, &column, 10), OCI_NO_DATA);
@@ -231,8 +233,10 @@ TEST_F(StatementCalls, ReturnValuesAndRowid) {
   EXPECT_EQ(id2.At(0), 7);
   Client.Rollback();
 
+  TOciStatement update(Client, "update returned set t = t where id = 7");
+  update.Execute();
   OCIHandle rowid = Client.Alloc(OCI_DTYPE_ROWID);
-  ASSERT_EQ(Client.Api.OCIAttrGet1(insert.Stmt, 4, rowid, nullptr, OCI_ATTR_ROWID, Client.Error),
+  ASSERT_EQ(Client.Api.OCIAttrGet1(update.Stmt, 4, rowid, nullptr, OCI_ATTR_ROWID, Client.Error),
             OCI_SUCCESS);
   char text[100];
   uint16_t size = sizeof text;
@@ -318,10 +322,11 @@ TEST_F(StatementCalls, LongValuesComeInPieces) {
     query.Fetch(1);
     EXPECT_EQ(query.Rows(), 1u);
     const AnsiString got = out.Text();
-    if (charset == csUtf8)
+    if (charset == csUtf8) {
       EXPECT_TRUE(got == text) << got.size();
-    else
+    } else {
       EXPECT_TRUE(NetTextToString(true, got.data(), got.size()) == FromUtf8(text)) << got.size();
+    }
   }
 }
 
@@ -355,22 +360,18 @@ TEST_F(StatementCalls, CursorsComeFromBlocksAndAsImplicitResults) {
 }
 
 TEST_F(StatementCalls, TablesGoInAndOut) {
-  TOciStatement block(Client, "begin dbms_output.get_lines(:lines, :n); end;");
-  Run("begin dbms_output.enable(20000); end;");
-  Run("begin dbms_output.put_line('one'); dbms_output.put_line('two'); end;");
-  TTexts lines(10, 100);
-  std::vector<int16_t> nulls(10);
-  TCells<int32_t> count{10};
-  uint32_t elements = 0;
-  OCIHandle bind = block.Bind("lines", lines.Data.data(), 100, otVarchar, nulls.data(), lines.Lengths.data(),
-                              10, &elements);
-  Client.Api.OCIBindArrayOfStruct(bind, Client.Error, 100, 2, 2, 0);
-  block.Bind("n", count, otInteger);
+  TOciStatement block(Client, "begin :t(3) := :t(1) || :t(2); :t(1) := null; end;");
+  TTexts texts{"one", "two", "", ""};
+  std::vector<int16_t> nulls(4);
+  uint32_t elements = 2;
+  OCIHandle bind =
+      block.Bind("t", texts.Data.data(), 64, otVarchar, nulls.data(), texts.Lengths.data(), 4, &elements);
+  Client.Api.OCIBindArrayOfStruct(bind, Client.Error, 64, 2, 2, 0);
   block.Execute();
-  EXPECT_EQ(count.At(0), 2);
-  ASSERT_GE(elements, 2u);
-  EXPECT_EQ(lines.At(0), "one");
-  EXPECT_EQ(lines.At(1), "two");
+  ASSERT_EQ(elements, 3u);
+  EXPECT_EQ(nulls[0], -1);
+  EXPECT_EQ(texts.At(1), "two");
+  EXPECT_EQ(texts.At(2), "onetwo");
 }
 
 }  // namespace tervak
