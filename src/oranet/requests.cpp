@@ -95,7 +95,6 @@ void TRequestWriter::Execute(const TExecuteRequest& request, uint32_t cursor, An
   if (Level >= 7) Zeros(3);
   if (!sql.empty()) Value(sql);
 
-  constexpr uint32_t kImplicitResults = 0x8000;
   uint32_t vector[kVector] = {};
   vector[0] = !sql.empty();
   vector[1] = request.DescribeOnly ? 0 : !query ? request.Iterations : cursor ? request.Prefetch : 0;

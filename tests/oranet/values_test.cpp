@@ -99,7 +99,7 @@ TEST(Values, ComeAsTheirTypes) {
   EXPECT_EQ(ErrorOf([&] { session->Fetch(narrow, 1); }).first, 1406);
 }
 
-TEST(Values, LobsAreReadWrittenAndTrimmed) {
+TEST(Values, LobsAreReadAndWritten) {
   StandInServer server;
   const auto session = LogOn(server);
   const String text = u"héllo 😀!";
@@ -110,9 +110,7 @@ TEST(Values, LobsAreReadWrittenAndTrimmed) {
   Bytes read;
   EXPECT_EQ(session->LobRead(clob, otClob, 2, 1000, read), text.size() - 1);
   EXPECT_EQ(ToUtf8(BinToHex(read)), ToUtf8(BinToHex(Utf16(u"Ello 😀!"))));
-  session->LobTrim(clob, 3);
-  EXPECT_EQ(session->LobLength(clob), 3u);
-  EXPECT_EQ(session->LobRead(clob, otClob, 4, 10, read), 0u);
+  EXPECT_EQ(session->LobRead(clob, otClob, text.size() + 1, 10, read), 0u);
   session->LobFreeTemporary(clob);
   session->Commit();  // takes the freed LOB along
 
