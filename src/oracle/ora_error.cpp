@@ -63,9 +63,13 @@ int TOraError::GetOraError(int32_t status, const TOCI8API& api, bool unicodeEnv,
 
 void TOraError::Check(int32_t status, const TOCI8API& api, bool unicodeEnv, OCIHandle error) {
   if (status == OCI_SUCCESS) return;
-  String text;
-  int code = GetOraError(status, api, unicodeEnv, error, text);
-  if (status != OCI_SUCCESS_WITH_INFO) throw EOraError(code, TrimRight(text));
+  TOCIResult result{.Status = status};
+  result.Code = GetOraError(status, api, unicodeEnv, error, result.Text);
+  result.Check();
+}
+
+void TOCIResult::Check() const {
+  if (Status != OCI_SUCCESS && Status != OCI_SUCCESS_WITH_INFO) throw EOraError(Code, TrimRight(Text));
 }
 
 }  // namespace tervak

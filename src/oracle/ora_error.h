@@ -31,4 +31,24 @@ struct TOraError {
   }
 };
 
+// What a call came to, with the error as the call left it.
+struct TOCIResult {
+  int32_t Status = OCI_SUCCESS;
+  int Code = 0;  // of the Oracle error; never negative
+  String Text;
+
+  void Check() const;  // as TOraError::Check
+};
+
+// Makes a call, from any thread: the others wait meanwhile.
+//   CallServer(svcCtx, [&] { return svcCtx.OCI8().OCILobTrim(...); }).Check();
+template <class F>
+TOCIResult CallServer(TOCISvcCtx& svcCtx, F&& call) {
+  TLock lock(svcCtx.CallLock());
+  TOCIResult result;
+  result.Status = call();
+  if (result.Status != OCI_SUCCESS) result.Code = TOraError::GetOraError(result.Status, svcCtx, result.Text);
+  return result;
+}
+
 }  // namespace tervak

@@ -75,6 +75,9 @@ class TOCISvcCtx : public TSharedObject {
   bool UnicodeEnv() const { return FEnvironment->UnicodeEnv(); }
   bool UseUnicode() const { return FUseUnicode; }
 
+  // Held during every call to the server, until its error has been read. Recursive.
+  TCriticalSection& CallLock() { return FCallLock; }
+
   void AllocSvcCtxHandle();  // once, until it is freed
   void FreeSvcCtxHandle() noexcept;
 
@@ -88,6 +91,7 @@ class TOCISvcCtx : public TSharedObject {
   Ref<TOCIEnvironment> FEnvironment;
   bool FUseUnicode;
   OCIHandle FhOCIError = nullptr, FhOCISvcCtx = nullptr;
+  TCriticalSection FCallLock;
 };
 
 }  // namespace tervak

@@ -1,0 +1,151 @@
+#pragma once
+
+#include "oracle/oci_connection.h"
+#include "oracle/ora_cursor.h"
+#include "oracle/ora_param_desc.h"
+
+namespace tervak {
+
+class TCRFieldDesc;
+
+enum TOraStmtCode : int {  // the server's function codes
+  scUnknown = 0,
+  scInsert = 3,
+  scSelect = 4,
+  scUpdate = 5,
+  scDelete = 9,
+  scBlock = 34
+};
+
+struct TOCICommandOptions {
+  int CommandTimeout = 0;  // seconds, for each server call
+  bool NonBlocking = false;
+  bool FieldsAsString = false, RawAsString = false, NumberAsString = false;
+  bool UseDefaultDataTypes = false;  // the connection's options for numbers do not count
+  bool CacheLobs = true;
+  bool TemporaryLobUpdate = false;  // LOB values are written before the statement runs
+  bool StoreRowId = false;
+  bool StatementCache = false;
+  bool CheckParamHasDefault = true;
+  bool ProcNamedParams = false;
+  int PrefetchLobSize = 0;
+  TNumberPrecisions Precisions{-1, -1, -1, -1, -1, 0, -1, 0};  // -1: the connection's
+};
+
+// A statement on the server. The record set drives a query through the operations further down.
+class TOCICommand : public TCRCommand {
+ public:
+  static const TCRCommandClass::Record Class;
+
+  TSQLParserClass GetParserClass() const override;
+  Own<TSQLInfo> CreateSQLInfo() const override;
+  Own<TCRMapRules> CreateMapRules() const override;
+  void SetConnection(TCRConnection* connection) override;
+  TOCIConnection& Connection() const { return *static_cast<TOCIConnection*>(FConnection); }
+
+  String ParseSQL(const String& sql, TParamDescs* params, const String& renamePrefix = {}) override;
+  void ParseSQLType() override;
+  String CreateProcCall(const String& name, bool needDescribe, bool isQuery) override;
+  bool ForceCreateSPParams() const override { return !FOptions.ProcNamedParams; }
+
+  void Prepare() override;
+  void Unprepare() override;
+  bool GetPrepared() const override { return GetCursorState() > csParsed; }
+  void Execute() override;
+  void Close() override;
+  void BreakExec() override;
+
+  TCursorState GetCursorState() const override { return FCursorRef->State; }
+  void SetCursorState(TCursorState state) override { FCursorRef->State = state; }
+  TOraCursor* GetCursor() override { return FCursorRef.Get(); }
+  void SetCursor(TCRCursor* cursor) override;  // null: back to its own
+  // The next result of a block that returned several: implicit ones first, then REF CURSORs. Null at the end.
+  TOraCursor* GetNextCursor();
+  bool NativeCursor() const { return FCursorRef == FCursor; }
+  bool RowsReturn() const {
+    return FSQLType == scSelect || (!NativeCursor() && GetCursorState() > csExecuting);
+  }
+
+  bool IsAllowedArrayType(TDataTypeCode dataType) const override;
+  bool SetProp(int propId, const Variant& value) override;
+  bool GetProp(int propId, Variant& value) override;
+  const TOCICommandOptions& Options() const { return FOptions; }
+  int GetSQLType() const { return FLastSQLType; }  // outlives the statement
+  String GetRowId();                               // of the row that the last execution touched
+  TOraParamDesc& Param(int index) const { return static_cast<TOraParamDesc&>(Params[index]); }
+
+  // --- For the record set
+  void BindParams();
+  void Exec();                                       // a query runs, but fetches nothing
+  int32_t InternalExecute(uint32_t mode, int rows);  // the call alone; OCI_SUCCESS or OCI_NO_DATA
+  // Where a column's values go: of the first row, and the bytes to the next rows.
+  void DefineData(const TCRFieldDesc& field, void* value, int16_t* indicator, uint16_t* length, int valueSkip,
+                  int indicatorSkip, int lengthSkip);
+  void DefineDynamic(const TCRFieldDesc& field, void* context, TOCIDefineCallback callback);
+  // The rows that came. A statement that is only prepared is executed with it. At the end the state is
+  // csFetched; an error closes the command.
+  int InternalFetch(int rows, uint16_t orientation = OCI_FETCH_NEXT, int offset = 0);
+  void InternalCancel();
+  void Check(const TOCIResult& result);
+  TOCISvcCtx& SvcCtx() const { return *FSvcCtx; }
+
+  // --- Types. All three raise "Data type is not supported" for what they do not know.
+  uint16_t GetOraType(TDataTypeCode dataType, TDataTypeCode subDataType, bool isDefine) const;
+  static TDataTypeCode GetSubDataType(uint16_t dbType);
+  // Of a described column, when no rule says otherwise. `length` is the precision of a number.
+  TDataTypeCode GetDataType(uint16_t dbType, int length, int scale, bool longStrings) const;
+  TNumberPrecisions GetPrecisions() const;
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  Own<TParamDesc> CreateParamDesc() const override { return New<TOraParamDesc>(); }
+  bool IsValidBatchSQL() override { return true; }
+  void CreateBatchCommand() override {}
+  void InternalExecuteBatch(int iters, int offset) override;
+  bool NeedBatchSavepoint() const override { return FAutoCommit; }
+
+ private:
+  void CheckSession() const;
+  void CheckActive() const;
+  void Finish() noexcept;
+  void ExecuteBody();
+  void EndExecute(const Exception* error);
+  int32_t ExecuteAndCommit(bool commitOnSuccess);
+  void DescribeProcParams(const String& name, int overload);
+  template <class T = uint32_t>
+  T GetAttr(uint32_t attribute);
+  TOCIResult SetAttr(OCIHandle handle, uint32_t type, uint32_t attribute, uint32_t value);
+
+  bool NeedBindParam(const TOraParamDesc& param) const;
+  void BindParam(TOraParamDesc& param);
+  void SetCharset(OCIHandle handle, uint32_t type, uint16_t charset, bool national);
+  TOraParamDesc& ParamByHandle(OCIHandle bind) const;
+  static int32_t InBindCallback(void* context, OCIHandle bind, uint32_t iteration, uint32_t index,
+                                void** buffer, uint32_t* length, uint8_t* piece, void** indicator);
+  static int32_t OutBindCallback(void* context, OCIHandle bind, uint32_t iteration, uint32_t index,
+                                 void** buffer, uint32_t** length, uint8_t* piece, void** indicator,
+                                 uint16_t** returnCode);
+
+  bool PrepareLobParams();  // whether there are any that are written after the statement
+  void WriteLobs(TOraParamDesc& param, bool temporary);
+  void ReadLobs(TOraParamDesc& param);
+  void ReadOutputParams();
+  void InitResultSets();
+  void ReleaseResultSets() noexcept;
+
+  TOCICommandOptions FOptions;
+  Ref<TOCISvcCtx> FSvcCtx;     // while prepared
+  Ref<TOraCursor> FCursor;     // its own
+  Ref<TOraCursor> FCursorRef;  // the one in use
+  std::vector<Ref<TOraCursor>> FResultSets;
+  Own<TExecThread> FExecThread;
+  int FSQLType = scUnknown, FLastSQLType = scUnknown;
+  int FRowsProcessed = 0;
+  int FFetchedRows = 0;  // since the execution
+  int FErrorOffset = 0;  // in the text that was sent
+  String FRowId;
+  uint64_t FNullBuf = 0;  // stands for a null of unknown type
+};
+
+}  // namespace tervak

@@ -1,0 +1,199 @@
+#pragma once
+
+#include <array>
+
+#include "oracle/exec_thread.h"
+#include "oracle/ora_error.h"
+#include "oracle/ora_properties.h"
+#include "provider/connection.h"
+
+namespace tervak {
+
+enum TConnectMode : int { cmNormal, cmSysOper, cmSysDBA, cmSysASM, cmSysBackup, cmSysDG, cmSysKM };
+
+enum TOptimizerMode : int {
+  omDefault,
+  omFirstRows1000,
+  omFirstRows100,
+  omFirstRows10,
+  omFirstRows1,
+  omFirstRows,
+  omAllRows,
+  omChoose,
+  omRule
+};
+
+enum TNlsParamType : int {
+  nlsDateLanguage,
+  nlsDateFormat,
+  nlsNumericCharacters,
+  nlsTimeStampFormat,
+  nlsTimeStampTZFormat
+};
+
+// The widest NUMBER columns that become a field of each type.
+struct TNumberPrecisions {
+  int Smallint, Integer, LargeInt, Float, BCD, BCDScale, FmtBCD, FmtBCDScale;
+
+  // "14,4", or "14" for a scale of 0
+  static void Parse(const String& text, int& precision, int& scale);
+};
+
+// What Assign hands on to another connection.
+struct TOCIOptions {
+  bool ThreadSafety = true;
+  int ConnectMode = cmNormal;
+  bool EnableIntegers = true, EnableLargeint = false, EnableNumbers = false;
+  bool EnableWideOraClob = true;  // with UseUnicode CLOBs are read as UTF-16
+  int ConnectionTimeout = 0;      // seconds
+  bool StatementCache = false;
+  int StatementCacheSize = 0;
+  String HomeName;
+  bool Direct = false;
+  int IPVersion = 0;  // TIPVersion
+  String ClientIdentifier;
+  int OptimizerMode = omDefault;
+  String Schema;
+  bool EnableSQLTimeStamp = false, IntervalAsString = false;
+  TNumberPrecisions Precisions{0, 9, 0, 15, 14, 4, 39, 39};
+  String Charset;
+  bool UseUnicode = false;  // text is exchanged as UTF-16
+  bool UnicodeAsNational = false;
+};
+
+// A session on an Oracle server.
+//
+// Everything that talks to the server for it holds its service context, and makes calls through CallServer
+// (ora_error.h), which lets one thread at a time through.
+class TOCIConnection : public TCRConnection {
+ public:
+  static const TCRConnectionClass::Record Class;
+
+  TCRCommandClass GetCommandClass() const override;
+  const TCRRecordSetClass& GetRecordSetClass() const override;
+  TCRTransactionClass GetTransactionClass() const override;
+  TCRMetaDataClass GetMetaDataClass() const override;
+  Own<TCRMapRules> CreateMapRules() const override;
+  Ref<TSharedObject> CreateObject(TDataTypeCode dataType, TCRTransaction* transaction) override;
+
+  void Connect(const String& connectString = {}) override;
+  void Disconnect() override;
+  void Ping() override;
+  bool CheckIsValid() override;  // commits
+  void Assign(const TCRConnection& source) override;
+  void AssignConnect(TCRConnection& source) override;
+
+  bool SetProp(int propId, const Variant& value) override;
+  bool GetProp(int propId, Variant& value) override;
+  const TOCIOptions& Options() const { return FOptions; }
+  bool GetAutoCommit() const { return FAutoCommit; }
+  bool GetEnableBCD() const { return FEnableBCD; }
+  bool GetEnableFMTBCD() const { return FEnableFMTBCD; }
+
+  // --- The server
+  String GetServerVersion() override;      // 19.0.0.0.0
+  String GetServerVersionFull() override;  // the banner
+  String GetClientVersion() override;
+  int GetOracleVersion();  // 11.2.0.4 is 11204; 0 when the banner tells none
+  int GetMaxStringSize() const { return FConnected ? 4000 : 0; }
+
+  void SetCurrentSchema(const String& name);  // empty: the user's own
+  String GetCurrentSchema();                  // this and the next three: quoted if the name needs it
+  String GetCachedSchema();
+  String GetCurrentUser();
+  String GetCachedUser();
+  String GetDBKeyList(const String& tableName);  // key columns, ";" between them
+
+  // --- Character sets. Lengths are bytes of a character.
+  uint16_t GetCharsetId() const { return FCharsetId; }  // of prCharset; 0 = none was asked for
+  uint16_t GetAnsiCharsetId();                          // of 8-bit text in buffers
+  int GetCharLength() const { return FCharLength; }
+  int GetMaxCharLength() const { return FMaxCharLength; }
+  int GetMinCharLength() const { return FMinCharLength; }
+  String GetNlsParam(TNlsParamType param);
+
+  // --- Calls
+  const Ref<TOCISvcCtx>& SvcCtx() const { return FSvcCtx; }  // null while disconnected
+  // Does nothing after a success, hands a warning to OnInfoMessage, and raises anything else as EOraError.
+  // With `useCallback` the owner is asked first, who may reconnect (RaiseError).
+  void Check(const TOCIResult& result, bool useCallback, TComponent* component);
+  void Check(const TOCIResult& result) { Check(result, true, Component); }
+  int GetLastError() const { return FLastError; }  // the code of the last result that was no success
+
+  void BreakExec();  // from any thread
+  // For a call that may take long: it is broken off after `timeout` seconds, 0 for never.
+  template <class F>
+  TOCIResult CallWithTimeout(int timeout, F&& call) {
+    TLock lock(FSvcCtx->CallLock());
+    TTimeoutUse use(*this, timeout);
+    return CallServer(*FSvcCtx, std::forward<F>(call));
+  }
+
+  Own<TExecThread> RunThread(std::function<void()> run, std::function<void(const Exception*)> end) const;
+  void StopThread(Own<TExecThread>& thread);  // breaks its calls off until it ends
+
+  std::function<void(const EOraError& warning)> OnInfoMessage;
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  void InitInternalCommand(TCRCommand& command) override;
+  virtual TOracleHome& GetHome() const;
+
+ private:
+  struct TNlsParam {
+    String Value;
+    bool IsUserDefined = false;  // sent at every Connect; otherwise read from the server
+  };
+  class TTimeoutUse {
+   public:
+    TTimeoutUse(TOCIConnection& connection, int timeout);
+    ~TTimeoutUse();
+    TTimeoutUse(const TTimeoutUse&) = delete;
+    TTimeoutUse& operator=(const TTimeoutUse&) = delete;
+
+   private:
+    TTimeoutThread* FThread = nullptr;
+  };
+
+  void BeginSession();
+  void ReleaseSession() noexcept;
+  void SetUpSession();
+  void CheckConnected() const;
+
+  TInternalCommand ExecuteSQL(const String& sql, std::initializer_list<struct TInternalParam> params = {});
+  void SendNlsParam(TNlsParamType param);
+  void SetNlsParam(TNlsParamType param, const String& value);
+  void ReadSessionParameters();
+  void SendOptimizerMode();
+  void SendClientIdentifier();
+  void SetCharLength(int value);
+  void SetCharset(const String& value);
+  String GetDefaultSchema() const;
+
+  TOCIOptions FOptions;
+  bool FUnicodeEnvironment = false;
+  std::array<TNlsParam, 5> FNlsParams;
+  int FCharLength = 0;
+  bool FQueryCharLength = true;  // FCharLength comes from the server
+
+  Ref<TOCISvcCtx> FSvcCtx;
+  bool FOwnsSession = true;  // false: another connection's
+  OCIHandle FhServer = nullptr, FhSession = nullptr;
+  std::unique_ptr<TTimeoutThread> FTimeoutThread;
+  int FLastError = 0;
+
+  // Learned from the server, until Disconnect.
+  String FOracleVersionFull, FOracleVersionSt, FCachedSchema, FCachedUser;
+  int FOracleVersion = 0;
+  uint16_t FCharsetId = 0, FInternalCharsetId = 0;
+  int FMaxCharLength = 0, FMinCharLength = 0;
+};
+
+// Every connection there is.
+struct TConnectionList {
+  static int GetCount();
+  static void DisconnectAll();  // for the end of the program
+};
+
+}  // namespace tervak

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+
+#include "oracle/ora_bound_value.h"
+#include "provider/command.h"
+
+namespace tervak {
+
+// A statement handle with several holders: the command that works on it, a REF CURSOR parameter, the list of
+// implicit results, a record set. It also keeps the state of the command that uses it.
+class TOraCursor : public TCRCursor, public TOraBoundValue {
+ public:
+  // Where the next handle comes from. One of another session is freed first.
+  void Attach(Ref<TOCISvcCtx> svcCtx);
+  const Ref<TOCISvcCtx>& SvcCtx() const { return FSvcCtx; }
+
+  OCIHandle GetOCIStmt();  // made when there is none
+  bool HasHandle() const { return FhOCIStmt != nullptr; }
+  void Borrow(OCIHandle stmt);  // a handle that another one owns
+  void FreeCursor() noexcept;   // the handle, and the session
+
+  bool CanFetch() override { return State >= csExecuted && State <= csFetchingAll; }
+  void Disconnect() override { FreeCursor(); }
+  void* BindAddress(TOCISvcCtx& svcCtx, TDataTypeCode dataType) override;
+
+  // Rows that come with a server call before anybody asks for them. 0: as many as a block of the record set
+  // has, and one more; negative: none.
+  void SetPrefetchRows(int value);
+  void SetDefaultPrefetchRows(int value);  // the block of the record set
+  int GetPrefetchRows() const { return FPrefetchRows; }
+
+  std::atomic<TCursorState> State = csInactive;
+  bool Scrollable = false;
+
+ protected:
+  void BeforeDestruction() noexcept override;
+
+ private:
+  void ApplyPrefetch();
+
+  Ref<TOCISvcCtx> FSvcCtx;
+  OCIHandle FhOCIStmt = nullptr;  // its address is what a REF CURSOR is bound to
+  bool FOwned = false;
+  int FPrefetchRows = 0, FDefaultPrefetchRows = 0;
+};
+
+}  // namespace tervak

@@ -1,0 +1,68 @@
+// The numbers of Oracle's own options, on top of those of provider_types.h.
+#pragma once
+
+#include "provider/provider_types.h"
+
+namespace tervak {
+
+enum TOraPropertyId : int {
+  // Connection
+  prThreadSafety = 1002,
+  prDateFormat = 1006,  // to prNumericCharacters: NLS parameters of the session
+  prConnectMode = 1008,
+  prCharLength = 1009,  // bytes of a character, 0 = ask the server
+  prEnableIntegers = 1011,
+  prInternalName = 1012,
+  prCharset = 1015,
+  prDateLanguage = 1016,
+  prTimeStampFormat = 1017,
+  prTimeStampTZFormat = 1018,
+  prNumericCharacters = 1021,
+  prEnableNumbers = 1022,
+  prPrecisionInteger = 1024,  // also command, as the other precisions
+  prPrecisionFloat = 1025,
+  prDisconnectMode = 1027,
+  prStatementCache = 1033,  // also command
+  prStatementCacheSize = 1034,
+  prHomeName = 1042,
+  prDirect = 1043,
+  prClientIdentifier = 1044,
+  prOptimizerMode = 1045,
+  prUseOCI7 = 1046,
+  prSchema = 1047,
+  prEnableSQLTimeStamp = 1048,
+  prIntervalAsString = 1049,
+  prPrecisionSmallint = 1050,
+  prPrecisionLargeint = 1051,
+  prPrecisionBCD = 1052,  // text: precision, comma, scale
+  prPrecisionFMTBCD = 1053,
+  prEnableLargeint = 1057,
+  prUnicodeEnvironment = 1058,
+  prEnableWideOraClob = 1060,
+  prUnicodeAsNational = 1065,
+  prSubscriptionPort = 1067,
+  prSSLServerCertDN = 1073,
+
+  // Command
+  prSQLType = 8,  // read only: the statement's code
+  prErrorOffset = 1004,
+  prCacheLobs = 1010,
+  prScrollableCursor = 1013,
+  prStoreRowId = 1014,
+  prRawAsString = 1019,
+  prNumberAsString = 1020,
+  prTemporaryLobUpdate = 1026,
+  prCheckParamHasDefault = 1054,
+  prUseDefaultDataTypes = 1056,
+  prProcNamedParams = 1068,
+  prPrefetchLobSize = 1070,
+
+  // Transaction
+  prInactiveTimeOut = 1028,
+  prResumeTimeOut = 1029,
+  prTransactionName = 1030,
+  prResume = 1040,
+  prRollbackSegment = 1041,
+};
+
+}  // namespace tervak
