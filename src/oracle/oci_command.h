@@ -6,7 +6,7 @@
 
 namespace tervak {
 
-class TCRFieldDesc;
+class TOCIFieldDesc;
 
 enum TOraStmtCode : int {  // the server's function codes
   scUnknown = 0,
@@ -79,9 +79,9 @@ class TOCICommand : public TCRCommand {
   void Exec();                                       // a query runs, but fetches nothing
   int32_t InternalExecute(uint32_t mode, int rows);  // the call alone; OCI_SUCCESS or OCI_NO_DATA
   // Where a column's values go: of the first row, and the bytes to the next rows.
-  void DefineData(const TCRFieldDesc& field, void* value, int16_t* indicator, uint16_t* length, int valueSkip,
+  void DefineData(TOCIFieldDesc& field, void* value, int16_t* indicator, uint16_t* length, int valueSkip,
                   int indicatorSkip, int lengthSkip);
-  void DefineDynamic(const TCRFieldDesc& field, void* context, TOCIDefineCallback callback);
+  void DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineCallback callback);
   // The rows that came. A statement that is only prepared is executed with it. At the end the state is
   // csFetched; an error closes the command.
   int InternalFetch(int rows, uint16_t orientation = OCI_FETCH_NEXT, int offset = 0);

@@ -2,14 +2,14 @@
 
 #include <atomic>
 
-#include "oracle/ora_bound_value.h"
+#include "oracle/oracle_home.h"
 #include "provider/command.h"
 
 namespace tervak {
 
 // A statement handle with several holders: the command that works on it, a REF CURSOR parameter, the list of
 // implicit results, a record set. It also keeps the state of the command that uses it.
-class TOraCursor : public TCRCursor, public TOraBoundValue {
+class TOraCursor : public TCRCursor {
  public:
   // Where the next handle comes from. One of another session is freed first.
   void Attach(Ref<TOCISvcCtx> svcCtx);
@@ -22,7 +22,6 @@ class TOraCursor : public TCRCursor, public TOraBoundValue {
 
   bool CanFetch() override { return State >= csExecuted && State <= csFetchingAll; }
   void Disconnect() override { FreeCursor(); }
-  void* BindAddress(TOCISvcCtx& svcCtx, TDataTypeCode dataType) override;
 
   // Rows that come with a server call before anybody asks for them. 0: as many as a block of the record set
   // has, and one more; negative: none.
@@ -40,7 +39,7 @@ class TOraCursor : public TCRCursor, public TOraBoundValue {
   void ApplyPrefetch();
 
   Ref<TOCISvcCtx> FSvcCtx;
-  OCIHandle FhOCIStmt = nullptr;  // its address is what a REF CURSOR is bound to
+  OCIHandle FhOCIStmt = nullptr;
   bool FOwned = false;
   int FPrefetchRows = 0, FDefaultPrefetchRows = 0;
 };
