@@ -63,7 +63,8 @@ int TOraError::GetOraError(int32_t status, const TOCI8API& api, bool unicodeEnv,
 
 void TOraError::Check(int32_t status, const TOCI8API& api, bool unicodeEnv, OCIHandle error) {
   if (status == OCI_SUCCESS) return;
-  TOCIResult result{.Status = status};
+  TOCIResult result;
+  result.Status = status;
   result.Code = GetOraError(status, api, unicodeEnv, error, result.Text);
   result.Check();
 }
