@@ -12,7 +12,4 @@ double OraDateToMSecs(const void* date);              // since 0001-01-01, that 
 void DateTimeToOraDate(TDateTime value, void* date);  // without milliseconds
 void MSecsToOraDate(double ms, void* date);
 
-// "14,4" or "14": an option's precision and scale. Raises EConvertError and changes neither.
-void ParsePrecisionScale(StringView text, int& precision, int& scale);
-
 }  // namespace tervak

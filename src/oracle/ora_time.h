@@ -59,6 +59,7 @@ class TOraInterval : public TSharedObject {
   void Assign(const TOraInterval& source);       // ORA-01870 when the kinds differ
   int Compare(const TOraInterval& other) const;  // ORA-01870 also for null
 
+  // With the digits that Value().LeadPrecision and FracPrecision say.
   String GetAsString() const;
   void SetAsString(StringView text);  // "" is null; a text that does not fit leaves the value as it was
   // EInvalidCast when the interval is of the other kind.
@@ -66,9 +67,6 @@ class TOraInterval : public TSharedObject {
   void SetYearMonth(int year, int month);
   void GetDaySecond(int& day, int& hour, int& minute, int& second, int& nanoseconds) const;
   void SetDaySecond(int day, int hour, int minute, int second, int nanoseconds);
-
-  uint8_t LeadPrecision = 2;  // digits of the years or days, and of the fraction, in texts
-  uint8_t FracPrecision = 6;
 
  private:
   std::variant<std::monostate, TNetIntervalOf<TOCIIntervalYM>, TNetIntervalOf<TOCIIntervalDS>> FInterval;
