@@ -42,23 +42,25 @@ class TOraLob : public TCompressedBlob {
   // TBlob
   void SetIsUnicode(bool value) override;
   uint32_t GetSize() override;
-  uint32_t GetSizeAnsi() override;
-  uint32_t GetSizeUni() override;
   void SetSize(uint32_t newSize) override;
   uint32_t Read(uint32_t position, uint32_t count, void* dest) override;
   void Write(uint32_t position, uint32_t count, const void* source) override;
   void Clear() override;
   void Truncate(uint32_t newSize) override;
   void CheckValue() override;
+  void SaveToRollback() override;
+  void Commit() override;
+  void Cancel() override;
   void FreeBlob() override;  // the locator, and the server's value when it is temporary
   Ref<TBlob> CreateClone() override;
-  void Disconnect() override;
+  void Disconnect() override;  // what was read stays
 
  protected:
-  void BeforeDestruction() noexcept override;
   virtual void ReadValue() { ReadLob(); }  // on demand
+  virtual bool ReadsAtPlace() const;       // reads go to the server
   TOCISvcCtx& CheckSvcCtx() const;         // "OCISvcCtx is not defined"
-  void Check(int32_t status) const;
+  template <class F>
+  void Call(F&& call) const;
 
   TNetLobLocator FLocator{nullptr};
   OCIHandle FHandle = &FLocator;
@@ -66,16 +68,17 @@ class TOraLob : public TCompressedBlob {
   TLobType FLobType;
   bool FCached = true;
   bool FNeedRead = false;
+  bool FOldNeedsRead = false;  // likewise, for the value that a rollback brings back
 
  private:
   bool IsText() const { return FLobType != ltBlob; }
-  uint16_t Charset() const;    // of transfers
-  bool IsReadAtPlace() const;  // a byte position tells the place on the server
+  uint16_t Charset() const;  // of transfers
   uint32_t ReadAtPlace(uint32_t position, uint32_t count, void* dest);
+  void ReadForChange();
 };
 
-// A BFILE: a directory alias and a file name, and the bytes of that file. A file that is not there reads as
-// null.
+// A BFILE: a directory alias and a file name, and the bytes of that file, which are read as a whole. A file
+// that is not there reads as null.
 class TOraFile : public TOraLob {
  public:
   explicit TOraFile(Ref<TOCISvcCtx> svcCtx) : TOraLob(std::move(svcCtx), ltBlob, false) {}
@@ -89,14 +92,18 @@ class TOraFile : public TOraLob {
   void Close();
   void Refresh();  // reads the file again
 
+  uint32_t GetSize() override {
+    CheckValue();
+    return TCompressedBlob::GetSize();
+  }
   void SaveToRollback() override {}
   void Commit() override;
   void Cancel() override;  // the names from before the first change
-  void FreeBlob() override;
   Ref<TBlob> CreateClone() override;
 
  protected:
   void ReadValue() override;
+  bool ReadsAtPlace() const override { return false; }
 
  private:
   struct TNames {
@@ -104,7 +111,6 @@ class TOraFile : public TOraLob {
   };
   TNames GetNames() const;
   void SetNames(const TNames& names);
-  void ForgetValue();
 
   std::optional<TNames> FOldNames;
 };

@@ -1,0 +1,365 @@
+#include "oracle/ora_lob.h"
+
+#include <algorithm>
+
+#include "common/encoding.h"
+#include "oracle/ora_error.h"
+#include "oranet/oci_text.h"
+#include "oranet/value_buffer.h"
+
+namespace tervak {
+
+// --- Calls
+
+TOCISvcCtx& TOraLob::CheckSvcCtx() const {
+  if (!FSvcCtx) throw Exception(u"OCISvcCtx is not defined");
+  return *FSvcCtx;
+}
+
+template <class F>
+void TOraLob::Call(F&& call) const {
+  TOCISvcCtx& svcCtx = CheckSvcCtx();
+  CallServer(svcCtx, [&] { return call(svcCtx.OCI8(), svcCtx.hOCISvcCtx(), svcCtx.hOCIError()); }).Check();
+}
+
+uint16_t TOraLob::Charset() const {
+  if (FIsUnicode) return csUtf16;
+  const uint16_t id = CodePageToCharsetId(SystemCodePage(), 9200);
+  return id ? id : csUtf8;
+}
+
+uint32_t TOraLob::LengthLob() {
+  if (!IsInit()) return 0;
+  uint32_t length = 0;
+  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+    return api.OCILobGetLength(svcCtx, error, FHandle, &length);
+  });
+  return length;
+}
+
+void TOraLob::LocatorChanged() {
+  FRollback = nullptr;
+  FOldNeedsRead = false;
+  FData->Clear();
+  FNeedRead = IsInit();
+  FData->IsNull = !FNeedRead;
+}
+
+void TOraLob::CreateTemporary(TLobType type) {
+  FreeBlob();
+  FLobType = type;
+  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+    return api.OCILobCreateTemporary(svcCtx, error, FHandle, 0,
+                                     type == ltNClob ? SQLCS_NCHAR : SQLCS_IMPLICIT,
+                                     IsText() ? OCI_TEMP_CLOB : OCI_TEMP_BLOB, FCached, OCI_DURATION_SESSION);
+  });
+}
+
+void TOraLob::FreeBlob() {
+  if (FSvcCtx && FSvcCtx->hOCISvcCtx() && IsTemporary())
+    Quietly([&] {
+      Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+        return api.OCILobFreeTemporary(svcCtx, error, FHandle);
+      });
+    });
+  FLocator.Clear();
+}
+
+// --- Reading
+
+void TOraLob::ReadLob() {
+  if (!IsInit()) {
+    if (FNeedRead) throw Exception(u"Lob locator should be inited");  // the server has taken it back
+    return;
+  }
+  const uint64_t length = LengthLob();
+  const bool exact = !IsText() || FIsUnicode;  // the size in bytes is known beforehand
+  uint64_t left = length * (FIsUnicode ? 2 : 1);
+  FData->Clear();
+  FData->IsNull = false;
+  int32_t status = length ? OCI_NEED_DATA : OCI_SUCCESS;
+  while (status == OCI_NEED_DATA) {
+    const auto size = static_cast<uint32_t>(std::clamp<uint64_t>(left, exact ? 2 : 4096, GetMaxPieceSize()));
+    TPieceHeader* piece = AllocPiece(size);
+    try {
+      uint32_t amount = 0;  // to the end
+      Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+        status = api.OCILobRead(svcCtx, error, FHandle, &amount, 1, piece->Data(), size, nullptr, nullptr,
+                                Charset(), 0);
+        return status == OCI_NEED_DATA ? OCI_SUCCESS : status;
+      });
+      piece->Used = FIsUnicode ? amount * 2 : amount;
+    } catch (...) {
+      FreePiece(piece);
+      throw;
+    }
+    left -= std::min<uint64_t>(left, piece->Used);
+    if (piece->Used < size / 2) FData->ShrinkPiece(piece);
+    if (piece) AppendPiece(piece);
+  }
+  FNeedRead = false;
+}
+
+void TOraLob::CheckValue() {
+  if (IsRollbackUsed()) {  // FData is the value from before the changes
+    if (!FOldNeedsRead) return;
+    const bool needRead = FNeedRead;
+    ReadValue();
+    FNeedRead = needRead;
+    FOldNeedsRead = false;
+  } else if (FNeedRead && !ReadsAtPlace()) {
+    ReadValue();
+  }
+}
+
+// Text in a code page of several bytes a character has no byte positions on the server.
+bool TOraLob::ReadsAtPlace() const {
+  return FNeedRead && !FCached && (!IsText() || FIsUnicode || Encoding::Default().IsSingleByte());
+}
+
+uint32_t TOraLob::ReadAtPlace(uint32_t position, uint32_t count, void* dest) {
+  const uint32_t size = GetSize();
+  if (position >= size) return 0;
+  count = count ? std::min(count, size - position) : size - position;
+  const uint32_t unit = FIsUnicode ? 2 : 1;
+  if (position % unit || count % unit) {  // parts of characters
+    const uint32_t before = position % unit;
+    Bytes whole((before + count + unit - 1) / unit * unit);
+    ReadAtPlace(position - before, static_cast<uint32_t>(whole.size()), whole.data());
+    std::memcpy(dest, whole.data() + before, count);
+    return count;
+  }
+  uint32_t amount = count / unit;
+  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+    return api.OCILobRead(svcCtx, error, FHandle, &amount, position / unit + 1, dest, count, nullptr, nullptr,
+                          Charset(), 0);
+  });
+  return amount * unit;
+}
+
+uint32_t TOraLob::Read(uint32_t position, uint32_t count, void* dest) {
+  if (!IsRollbackUsed() && ReadsAtPlace()) return ReadAtPlace(position, count, dest);
+  return TCompressedBlob::Read(position, count, dest);
+}
+
+uint32_t TOraLob::GetSize() {
+  if (FNeedRead && !IsRollbackUsed()) {
+    if (!IsText()) return LengthLob();
+    if (FIsUnicode) return 2 * LengthLob();
+    if (Encoding::Default().IsSingleByte()) return LengthLob();
+  }
+  CheckValue();
+  return TCompressedBlob::GetSize();
+}
+
+void TOraLob::SetCached(bool value) {
+  if (value == FCached) return;
+  if (!value && IsInit() && !HasRollback()) {
+    FData->Clear();
+    FData->IsNull = false;
+    FNeedRead = true;
+  }
+  FCached = value;
+}
+
+// --- Changes. What is not read yet is read first, unless the change leaves nothing of it.
+
+void TOraLob::ReadForChange() {
+  FCached = true;
+  CheckValue();
+}
+
+void TOraLob::SaveToRollback() {
+  TCompressedBlob::SaveToRollback();
+  FOldNeedsRead = FNeedRead;
+}
+
+void TOraLob::Cancel() {
+  if (HasRollback()) FNeedRead = std::exchange(FOldNeedsRead, false);
+  TCompressedBlob::Cancel();
+}
+
+void TOraLob::Commit() {
+  FOldNeedsRead = false;
+  TCompressedBlob::Commit();
+}
+
+void TOraLob::Write(uint32_t position, uint32_t count, const void* source) {
+  ReadForChange();
+  TCompressedBlob::Write(position, count, source);
+}
+
+void TOraLob::Clear() {
+  if (FNeedRead) {
+    BeforeChange();
+    FNeedRead = false;
+  }
+  TCompressedBlob::Clear();
+}
+
+void TOraLob::Truncate(uint32_t newSize) {
+  if (newSize) {
+    ReadForChange();
+  } else if (FNeedRead) {
+    BeforeChange();
+    FNeedRead = false;
+  }
+  TCompressedBlob::Truncate(newSize);
+}
+
+void TOraLob::SetSize(uint32_t newSize) {
+  if (newSize) ReadForChange();
+  FNeedRead = false;
+  TCompressedBlob::SetSize(newSize);
+}
+
+void TOraLob::SetIsUnicode(bool value) {
+  if (FNeedRead && !HasRollback())
+    FIsUnicode = value;
+  else
+    TCompressedBlob::SetIsUnicode(value);
+}
+
+// --- Writing
+
+void TOraLob::WriteLob() {
+  CheckSvcCtx();
+  if (!IsInit()) throw Exception(u"Lob locator should be inited");
+  ReadForChange();
+  if (!IsTemporary() || LengthLob() > 0)
+    Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+      return api.OCILobTrim(svcCtx, error, FHandle, 0);
+    });
+  constexpr uint32_t kMinWrite = 61440;
+  FData->Defrag(kMinWrite);
+  uint32_t offset = 1;
+  const auto write = [&](const void* data, uint32_t size) {
+    if (!size) return;
+    uint32_t amount = size;
+    Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+      return api.OCILobWrite(svcCtx, error, FHandle, &amount, offset, data, size, OCI_ONE_PIECE, nullptr,
+                             nullptr, Charset(), 0);
+    });
+    offset += amount;
+  };
+  Bytes carried;  // the beginning of a character that the piece behind it ends
+  for (TPieceHeader* piece = GetFirstPiece(); piece; piece = piece->Next) {
+    const uint8_t* data = piece->Data();
+    uint32_t size = piece->Used;
+    if (!IsText() || FIsUnicode) {
+      write(data, size);
+      continue;
+    }
+    const Encoding& encoding = Encoding::Default();
+    while (!carried.empty() && size > 0) {
+      carried.push_back(*data++);
+      --size;
+      if (encoding.IncompleteTail(carried) > 0) continue;
+      write(carried.data(), static_cast<uint32_t>(carried.size()));
+      carried.clear();
+    }
+    const auto tail = piece->Next ? static_cast<uint32_t>(encoding.IncompleteTail({data, size})) : 0;
+    write(data, size - tail);
+    carried.assign(data + size - tail, data + size);
+  }
+  write(carried.data(), static_cast<uint32_t>(carried.size()));
+}
+
+// --- Life
+
+void TOraLob::Disconnect() {
+  FreeBlob();
+  FSvcCtx = nullptr;
+}
+
+Ref<TBlob> TOraLob::CreateClone() {
+  auto clone = NewShared<TOraLob>(FSvcCtx, FLobType, FIsUnicode);
+  clone->FCached = FCached;
+  return clone;
+}
+
+// --- TOraFile
+
+TOraFile::TNames TOraFile::GetNames() const {
+  if (!IsInit()) return {};
+  char dir[1024], name[2048];
+  uint16_t dirLength = sizeof dir, nameLength = sizeof name;
+  TNetErrorHandle error(nullptr);
+  FLocator.FileGetName(&error, dir, &dirLength, name, &nameLength);
+  if (error.Code()) throw EOraError(error.Code(), error.Text());
+  return {AnsiToWide({dir, dirLength}), AnsiToWide({name, nameLength})};
+}
+
+void TOraFile::SetNames(const TNames& names) {
+  if (FNeedRollback && !FOldNames) FOldNames = GetNames();
+  TNetErrorHandle error(nullptr);
+  FLocator.FileSetName(&error, names.Dir, names.Name);
+  if (error.Code()) throw EOraError(error.Code(), error.Text());
+  LocatorChanged();
+}
+
+String TOraFile::GetFileDir() const { return GetNames().Dir; }
+String TOraFile::GetFileName() const { return GetNames().Name; }
+void TOraFile::SetFileDir(const String& value) { SetNames({AnsiUpperCase(value), GetFileName()}); }
+void TOraFile::SetFileName(const String& value) { SetNames({GetFileDir(), value}); }
+
+bool TOraFile::Exists() {
+  if (GetFileName().empty()) return false;
+  constexpr int kNoSuchFile = 22285;
+  TOCISvcCtx& svcCtx = CheckSvcCtx();
+  int32_t exists = 0;
+  const TOCIResult result = CallServer(svcCtx, [&] {
+    return svcCtx.OCI8().OCILobFileExists(svcCtx.hOCISvcCtx(), svcCtx.hOCIError(), FHandle, &exists);
+  });
+  if (result.Code == kNoSuchFile) return false;
+  result.Check();
+  return exists;
+}
+
+void TOraFile::Open() {
+  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+    return api.OCILobFileOpen(svcCtx, error, FHandle, 1);
+  });
+}
+
+void TOraFile::Close() {
+  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+    return api.OCILobFileClose(svcCtx, error, FHandle);
+  });
+}
+
+void TOraFile::ReadValue() {
+  if (!Exists()) {
+    FData->Clear();
+    FNeedRead = false;
+    return;
+  }
+  Open();
+  try {
+    ReadLob();
+  } catch (...) {
+    Quietly([&] { Close(); });
+    throw;
+  }
+  Close();
+}
+
+void TOraFile::Refresh() {
+  if (!IsInit()) return;
+  LocatorChanged();
+  CheckValue();
+}
+
+void TOraFile::Commit() { FOldNames.reset(); }
+
+void TOraFile::Cancel() {
+  if (!FOldNames) return;
+  const TNames old = *std::exchange(FOldNames, std::nullopt);
+  const bool needRollback = std::exchange(FNeedRollback, false);
+  SetNames(old);
+  FNeedRollback = needRollback;
+}
+
+Ref<TBlob> TOraFile::CreateClone() { return NewShared<TOraFile>(FSvcCtx); }
+
+}  // namespace tervak
