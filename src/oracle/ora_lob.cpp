@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/encoding.h"
+#include "common/memory.h"
 #include "oracle/ora_error.h"
 #include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
@@ -126,7 +127,7 @@ uint32_t TOraLob::ReadAtPlace(uint32_t position, uint32_t count, void* dest) {
     const uint32_t before = position % unit;
     Bytes whole((before + count + unit - 1) / unit * unit);
     ReadAtPlace(position - before, static_cast<uint32_t>(whole.size()), whole.data());
-    std::memcpy(dest, whole.data() + before, count);
+    CopyBuffer(whole.data() + before, dest, count);
     return count;
   }
   uint32_t amount = count / unit;

@@ -49,8 +49,7 @@ class TOraParamDesc : public TParamDesc {
   // The item's object, made when it is missing: TOraLob, TOraTimeStamp and so on.
   template <class T>
   T& ItemAs(int index) {
-    AllocBuffer();
-    T* const object = dynamic_cast<T*>(GetItemObject(index));
+    T* const object = dynamic_cast<T*>(ItemObject(index));
     Assert(object != nullptr, "The parameter holds another object");
     return *object;
   }
@@ -59,7 +58,6 @@ class TOraParamDesc : public TParamDesc {
   void SetDataType(TDataTypeCode value) override;
   void SetSize(int value) override;
   void SetParamType(TParamDirection value) override;  // a command has one pdResult
-  void SetArraySize(int value) override;
   Variant GetValue() const override;
   void SetValue(const Variant& value) override;        // an array makes the parameter one
   void SetValueArr(Variant::Array* values) override;   // copies them
@@ -92,8 +90,16 @@ class TOraParamDesc : public TParamDesc {
  private:
   uint8_t* ItemData(int index) { return FData.data() + static_cast<size_t>(index) * FItemSize; }
   const uint8_t* ItemData(int index) const { return FData.data() + static_cast<size_t>(index) * FItemSize; }
-  int ItemSize() const;
+  bool IsHeldByObject() const;
+  bool IsText() const;
+  bool IsWideText() const;
+  bool IsFixedText() const;
+  TDataTypeCode EncryptedType() const;
   void Grow(size_t length);
+  template <class Char, class Collapse>
+  void PutText(int index, const Char* text, size_t length, Collapse collapse);
+  Variant GetItemText(int index) const;
+  TSharedObject* ItemObject(int index);  // made when there is none
   Ref<TSharedObject> MakeObject() const;
   Ref<TOCISvcCtx> SvcCtx() const;
 
