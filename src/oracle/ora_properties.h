@@ -57,6 +57,11 @@ enum TOraPropertyId : int {
   prProcNamedParams = 1068,
   prPrefetchLobSize = 1070,
 
+  // Record set
+  prAutoClose = 1003,        // the cursor closes once every row is fetched
+  prDeferredLobRead = 1007,  // LOBs are read when they are first needed
+  prHideRowId = 1069,        // kept for the layers above
+
   // Transaction
   prInactiveTimeOut = 1028,
   prResumeTimeOut = 1029,

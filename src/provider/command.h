@@ -85,6 +85,8 @@ class TCRCommand : public TObject {
   virtual bool SetProp(int propId, const Variant& value);
   virtual bool GetProp(int propId, Variant& value);
 
+  uint8_t GetCompressBlobMode() const { return FCompressBlobMode; }  // a TCompressBlobMode
+
   TComponent* Component = nullptr;  // named in error reports
   std::function<void(bool success)> OnAfterExecute;
   std::function<void()> OnReadOutParams;  // the provider calls it when output values have arrived

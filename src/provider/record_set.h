@@ -174,7 +174,7 @@ class TCRRecordSet : public TMemData {
 
   virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all
   virtual bool InternalFetch(bool fetchBack);      // one block; whether rows came
-  bool CheckFetchBreak();                          // before each block; false = cancelled
+  virtual bool CheckFetchBreak();                  // before each block; false = cancelled
   virtual void DoAfterFetch();
   TBlockHeader* AllocFetchBlock();               // FFetchRows items, ready for FetchBlock
   void GiveBackFetchBlock(TBlockHeader* block);  // frees the values of an unlinked block, and the block
