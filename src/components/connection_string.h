@@ -29,7 +29,6 @@ struct TConnectionStringParam {
   Variant Default = Variant::Null();      // a value equal to it is not written; Null = there is none
   std::span<const StringView> EnumNames;  // by ordinal
   String EnumPrefix = {};                 // left out when written, optional when read
-  bool Secret = false;                    // errors do not show the value
 };
 
 class TConnectionStringBuilder;
@@ -52,7 +51,7 @@ class TConnectionStringBuilder : public TObject {
  protected:
   struct TPair {
     String Key, Value;
-    bool Quoted;
+    bool Quoted;  // the value stood in double quotes
   };
 
   void AfterConstruction() override;
@@ -82,6 +81,9 @@ class TConnectionStringBuilder : public TObject {
   std::vector<TPair> Parse(const String& text);
   void Apply(const String& text);
   void ApplyParams(std::vector<TPair>& pairs);
+  void ResetAll();
+  template <class F>
+  void ForEachParam(F&& call);  // that is not hidden, in the order of the levels
 
   std::vector<TConnectionStringParam> FParams;
   TConnectionStringBuilderClass FProviderBuilderClass;

@@ -12,9 +12,69 @@ namespace tervak {
 
 class TDAParamValue;
 
-class TDAParam : public TCollectionItem {
+// The accessors that a parameter and an element of its array have in common.
+//
+// Getters of a null give "", 0 and False. Setters give the parameter the type of the accessor; the elements
+// of an array keep theirs, and a value that does not fit it raises.
+template <class Self>
+class TTypedValue {
  public:
-  explicit TDAParam(TCollection* collection);
+  String AsString() const;
+  AnsiString AsAnsiString() const;
+  int32_t AsInteger() const { return Get(&Variant::ToInt32); }
+  int64_t AsLargeInt() const { return Get(&Variant::ToInt64); }
+  double AsFloat() const { return Get(&Variant::ToDouble); }
+  bool AsBoolean() const { return Get(&Variant::ToBoolean); }
+  Currency AsCurrency() const { return Get(&Variant::ToCurrency); }
+  TBcd AsFMTBCD() const { return Get(&Variant::ToBcd); }
+  TDateTime AsDateTime() const { return Get(&Variant::ToDate); }
+  TSQLTimeStamp AsSQLTimeStamp() const { return Get(&Variant::ToSQLTimeStamp); }
+  TSQLTimeStampOffset AsSQLTimeStampOffset() const { return Get(&Variant::ToSQLTimeStampOffset); }
+  Bytes AsBytes() const;
+
+  void SetAsString(const String& value) { This().WriteText(value, false); }
+  void SetAsWideString(const String& value) { This().WriteText(value, true); }
+  void SetAsAnsiString(const AnsiString& value) { This().WriteAnsi(value); }
+  void SetAsSmallInt(int32_t value) { This().Write(ftSmallint, value); }
+  void SetAsInteger(int32_t value) { This().Write(ftInteger, value); }
+  void SetAsWord(int32_t value) { This().Write(ftWord, value); }
+  void SetAsShortInt(int32_t value) { This().Write(ftShortint, value); }
+  void SetAsByte(int32_t value) { This().Write(ftByte, value); }
+  void SetAsLongWord(uint32_t value) { This().Write(ftLongWord, value); }
+  void SetAsLargeInt(int64_t value) { This().Write(ftLargeint, value); }
+  void SetAsFloat(double value) { This().Write(ftFloat, value); }
+  void SetAsSingle(double value) { This().Write(ftSingle, value); }
+  void SetAsBoolean(bool value) { This().Write(ftBoolean, value); }
+  void SetAsCurrency(Currency value) { This().Write(ftCurrency, value); }
+  void SetAsBCD(Currency value) { This().Write(ftBCD, value); }
+  void SetAsFMTBCD(const TBcd& value) { This().Write(ftFMTBcd, value); }
+  void SetAsDate(TDateTime value) { This().Write(ftDate, Variant::Date(value)); }
+  void SetAsTime(TDateTime value) { This().Write(ftTime, Variant::Date(value)); }
+  void SetAsDateTime(TDateTime value) { This().Write(ftDateTime, Variant::Date(value)); }
+  void SetAsSQLTimeStamp(const TSQLTimeStamp& value) { This().Write(ftTimeStamp, value); }
+  void SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& value) { This().Write(ftTimeStampTZ, value); }
+  void SetAsBytes(const Bytes& value) { This().WriteBytes(value); }
+  void SetAsBlob(const Bytes& value) { This().BlobToWrite(ftBlob).SetAsBytes(value); }
+  void SetAsMemo(const String& value) { This().BlobToWrite(ftMemo).SetAsWideString(value); }
+
+ protected:
+  // The value; of a blob its text, put into `buffer`.
+  const Variant& Read(Variant& buffer) const;
+
+ private:
+  Self& This() { return static_cast<Self&>(*this); }
+  const Self& This() const { return static_cast<const Self&>(*this); }
+  template <class T>
+  T Get(T (Variant::*convert)() const) const {
+    Variant buffer;
+    const Variant& value = Read(buffer);
+    return value.IsClear() ? T() : (value.*convert)();
+  }
+};
+
+class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
+ public:
+  explicit TDAParam(TCollection* collection) : TCollectionItem(collection) {}
 
   // --- Description
   String Name;
@@ -25,56 +85,19 @@ class TDAParam : public TCollectionItem {
   bool National = false;  // text in the national character set
   TParamDesc::TEncryptor Encryptor;
   TFieldType DataType() const { return FDataType; }
-  virtual void SetDataType(TFieldType value);
-  TDataTypeCode SubDataType = 0;  // a provider's refinement; 0 whenever the data type changes
+  void SetDataType(TFieldType value);  // a single value stays
+  TDataTypeCode SubDataType = 0;       // a provider's refinement; 0 whenever the data type changes
 
-  // --- One value. Getters of a null give "", 0 and False; of an array they raise. Setters end an array.
+  // --- One value. Getters of an array raise; setters end it.
   Variant Value() const;  // an array as an array of Variants
   void SetValue(const Variant& value);
   virtual bool IsNull() const;
-  virtual void Clear();  // null; the type stays
-
-  String AsString() const;
-  AnsiString AsAnsiString() const;
-  int32_t AsInteger() const;
-  int64_t AsLargeInt() const;
-  double AsFloat() const;
-  bool AsBoolean() const;
-  Currency AsCurrency() const;
-  TBcd AsFMTBCD() const;
-  TDateTime AsDateTime() const;
-  TSQLTimeStamp AsSQLTimeStamp() const;
-  TSQLTimeStampOffset AsSQLTimeStampOffset() const;
-  Bytes AsBytes() const;
-
-  void SetAsString(const String& value);
-  void SetAsAnsiString(const AnsiString& value);
-  void SetAsWideString(const String& value);
-  void SetAsSmallInt(int32_t value);
-  void SetAsInteger(int32_t value);
-  void SetAsWord(int32_t value);
-  void SetAsShortInt(int32_t value);
-  void SetAsByte(int32_t value);
-  void SetAsLongWord(uint32_t value);
-  void SetAsLargeInt(int64_t value);
-  void SetAsFloat(double value);
-  void SetAsSingle(double value);
-  void SetAsBoolean(bool value);
-  void SetAsCurrency(Currency value);
-  void SetAsBCD(Currency value);
-  void SetAsFMTBCD(const TBcd& value);
-  void SetAsDate(TDateTime value);
-  void SetAsTime(TDateTime value);
-  void SetAsDateTime(TDateTime value);
-  void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
-  void SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& value);
-  void SetAsBytes(const Bytes& value);
-  void SetAsBlob(const Bytes& value);   // the type becomes ftBlob
-  void SetAsMemo(const String& value);  // the type becomes ftMemo
+  void Clear();  // null; the type stays
   void LoadFromStream(TStream& stream, TFieldType blobType);
   void LoadFromFile(const String& fileName, TFieldType blobType);
   void AssignFieldValue(const TField& field, const Variant& value);  // with the field's type
   void AssignField(TField& field);                                   // with its name and value, too
+  const Variant& ScalarValue() const { return FValue; }  // without a copy; neither array nor object
 
   // --- Value objects
   virtual bool IsBlobDataType(TFieldType type) const;
@@ -83,10 +106,11 @@ class TDAParam : public TCollectionItem {
   bool IsObject() const { return IsObjectDataType(FDataType); }
   TSharedObject* GetParamObject();  // makes it for an object type; else null
   void SetParamObject(TSharedObject* object);
-  virtual TBlob* AsBlobObject();  // a parameter without a type becomes ftBlob; null when it is no blob
-  void SetAsBlobObject(TBlob* blob);
+  void SetObjectNull(bool isNull);  // of an object that is no blob
+  virtual TBlob* AsBlobObject();    // a parameter without a type becomes ftBlob; null when it is no blob
+  void SetAsBlobObject(TBlob* blob) { SetBlob(ftBlob, blob); }
   TBlob* AsMemoObject();
-  void SetAsMemoObject(TBlob* blob);  // ftWideMemo when the blob is UTF-16
+  void SetAsMemoObject(TBlob* blob) { SetBlob(blob && blob->IsUnicode() ? ftWideMemo : ftMemo, blob); }
   virtual Ref<TSharedObject> CreateParamObject();
   // The object that the provider binds in place of the value object.
   virtual TSharedObject* GetNativeParamObject(TSharedObject* object) { return object; }
@@ -97,19 +121,29 @@ class TDAParam : public TCollectionItem {
   TDAParamValue Values(int index);
   Variant::Array& ValueArray() { return FValues; }  // what a batch binds; ArraySize() > 1
 
-  void Assign(const TPersistent& source) override;
+  void Assign(const TPersistent& source) override;  // of another parameter: all but a direction it has
 
  protected:
   void AssignTo(TPersistent& target) const override;  // also to a TField
-  virtual bool IsUnicodeBlobType() const { return FDataType == ftWideMemo; }
-  void BeforeDestruction() noexcept override;
 
  private:
   friend class TDAParamValue;
+  friend class TTypedValue<TDAParam>;
   void CheckArrayType(TFieldType type) const;
   void CheckSingle() const;
-  template <class T>
-  void SetTyped(TFieldType type, const T& value);
+  void EndArray();  // without a value
+  void Retype(TFieldType type);
+  void AdmitElement(TFieldType type);  // raises when it does not fit
+  void SetArray(const Variant::Array& values);
+  void SetBlob(TFieldType type, TBlob* blob);
+
+  TBlob* PresentBlob() const;  // null when it is none, or was not made yet
+  const Variant& Scalar() const;
+  void Write(TFieldType type, Variant value);
+  void WriteText(const String& value, bool wide);
+  void WriteAnsi(const AnsiString& value);
+  void WriteBytes(const Bytes& value);
+  TBlob& BlobToWrite(TFieldType type);
 
   TFieldType FDataType = ftUnknown;
   int FArraySize = 1;
@@ -119,7 +153,7 @@ class TDAParam : public TCollectionItem {
 };
 
 // One value of a parameter; of a single value, that one. Valid as long as the parameter.
-class TDAParamValue {
+class TDAParamValue : public TTypedValue<TDAParamValue> {
  public:
   TDAParamValue(TDAParam& param, int index) : FParam(param), FIndex(index) {}
 
@@ -128,50 +162,24 @@ class TDAParamValue {
   bool IsNull() const;
   void Clear();
 
-  String AsString() const;
-  AnsiString AsAnsiString() const;
-  int32_t AsInteger() const;
-  int64_t AsLargeInt() const;
-  double AsFloat() const;
-  bool AsBoolean() const;
-  Currency AsCurrency() const;
-  TBcd AsFMTBCD() const;
-  TDateTime AsDateTime() const;
-  TSQLTimeStamp AsSQLTimeStamp() const;
-  TSQLTimeStampOffset AsSQLTimeStampOffset() const;
-  Bytes AsBytes() const;
-
-  // The elements of an array have one type: one that does not fit it raises.
-  void SetAsString(const String& value);
-  void SetAsAnsiString(const AnsiString& value);
-  void SetAsWideString(const String& value);
-  void SetAsSmallInt(int32_t value);
-  void SetAsInteger(int32_t value);
-  void SetAsWord(int32_t value);
-  void SetAsShortInt(int32_t value);
-  void SetAsByte(int32_t value);
-  void SetAsLongWord(uint32_t value);
-  void SetAsLargeInt(int64_t value);
-  void SetAsFloat(double value);
-  void SetAsSingle(double value);
-  void SetAsBoolean(bool value);
-  void SetAsCurrency(Currency value);
-  void SetAsBCD(Currency value);
-  void SetAsFMTBCD(const TBcd& value);
-  void SetAsDate(TDateTime value);
-  void SetAsTime(TDateTime value);
-  void SetAsDateTime(TDateTime value);
-  void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
-  void SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& value);
-  void SetAsBytes(const Bytes& value);
-  void SetAsBlob(const Bytes& value);
-  void SetAsMemo(const String& value);
-
   TSharedObject* GetObject() const;  // null when there is none
   TSharedObject* GetOrCreateObject();
   void SetObject(TSharedObject* object);
 
  private:
+  friend class TTypedValue<TDAParamValue>;
+  bool IsSingle() const { return FParam.FArraySize < 2; }
+  Variant& Item() const { return FParam.FValues.at(static_cast<size_t>(FIndex)); }
+
+  TFieldType DataType() const { return FParam.FDataType; }
+  TBlob* PresentBlob() const;
+  const Variant& Scalar() const { return IsSingle() ? FParam.Scalar() : Item(); }
+  void Write(TFieldType type, Variant value);
+  void WriteText(const String& value, bool wide);
+  void WriteAnsi(const AnsiString& value);
+  void WriteBytes(const Bytes& value);
+  TBlob& BlobToWrite(TFieldType type);
+
   TDAParam& FParam;
   int FIndex;
 };

@@ -62,7 +62,10 @@ void TParamDesc::SetValue(const Variant& value) {
     SetValueArr(&reference.Items());
     return;
   }
-  FValue = FEncryptor ? EncryptValue(FDataType, value) : value;
+  if (FEncryptor)
+    FValue = EncryptValue(FDataType, value);
+  else
+    FValue = value;  // into the room of the last one
   FIsNull = FValue.IsClear();
 }
 

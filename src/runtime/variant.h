@@ -83,6 +83,10 @@ class Variant {
   bool IsNumeric() const;  // ordinals, reals, currency and decimals
   bool IsFloat() const { return FType == varSingle || FType == varDouble; }
   void Clear() { *this = Variant(); }
+  // Assign a copy that uses the room of the present text or bytes. Copying a whole Variant does so, too.
+  void Store(const String& v) { FValue = v, FType = varUString; }
+  void Store(const AnsiString& v) { FValue = v, FType = varString; }
+  void Store(const Bytes& v) { FValue = v, FType = varByteArray; }
 
   // Conversions. Empty gives 0 or "". Null raises EVariantError, except to text (""). Reals round half to
   // even; text is parsed; what does not fit raises.
