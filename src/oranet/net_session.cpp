@@ -71,7 +71,8 @@ std::shared_ptr<TTCSession> TNetSession::Connection() const {
   return FConnection;
 }
 
-void TNetSession::Open(uint32_t credentials, uint32_t mode, const String& newPassword) {
+int32_t TNetSession::Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode,
+                          const String& newPassword) {
   if (credentials != OCI_CRED_RDBMS)
     throw TNetError(1017, u"ORA-01017: only logons with a user name and a password are available");
   if (!FAuthInfo) throw TNetError(1017, u"ORA-01017: invalid username/password; logon denied");
@@ -80,20 +81,22 @@ void TNetSession::Open(uint32_t credentials, uint32_t mode, const String& newPas
   FSettings.Server = FServer ? FServer->Text : String();
   auto connection = std::make_shared<TTCSession>();
   connection->Connect(FSettings);
-  connection->Logon({.Username = FAuthInfo->Username,
-                     .Password = FAuthInfo->Password,
-                     .NewPassword = newPassword,
-                     .ClientIdentifier = FAuthInfo->ClientIdentifier,
-                     .Mode = mode});
-  std::lock_guard lock(FMutex);
-  FConnection = std::move(connection);
+  const auto warning = connection->Logon({.Username = FAuthInfo->Username,
+                                          .Password = FAuthInfo->Password,
+                                          .NewPassword = newPassword,
+                                          .ClientIdentifier = FAuthInfo->ClientIdentifier,
+                                          .Mode = mode});
+  {
+    std::lock_guard lock(FMutex);
+    FConnection = std::move(connection);
+  }
+  if (!warning) return OCI_SUCCESS;
+  if (error) error->Set(warning->Code(), warning->Message());
+  return OCI_SUCCESS_WITH_INFO;
 }
 
 int32_t TNetSession::Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode) {
-  return Guarded(error, [&] {
-    Open(credentials, mode, {});
-    return OCI_SUCCESS;
-  });
+  return Guarded(error, [&] { return Open(error, credentials, mode, {}); });
 }
 
 int32_t TNetSession::Logoff(TNetErrorHandle*) {
@@ -108,7 +111,7 @@ int32_t TNetSession::Logoff(TNetErrorHandle*) {
 
 int32_t TNetSession::ChangePassword(TNetErrorHandle* error, const String& user, const String& oldPassword,
                                     const String& newPassword, uint32_t mode) {
-  return Guarded(error, [&] {
+  return Guarded(error, [&]() -> int32_t {
     std::shared_ptr<TTCSession> connection;
     {
       std::lock_guard lock(FMutex);
@@ -131,8 +134,7 @@ int32_t TNetSession::ChangePassword(TNetErrorHandle* error, const String& user, 
       TNetAuthInfo* Value;
       ~Restore() { Field = Value; }
     } restore{FAuthInfo, kept};
-    Open(OCI_CRED_RDBMS, mode, newPassword);
-    return OCI_SUCCESS;
+    return Open(error, OCI_CRED_RDBMS, mode, newPassword);
   });
 }
 

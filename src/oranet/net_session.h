@@ -20,6 +20,7 @@ class TNetSession : public TNetHandle {
   void SetAuthInfo(TNetAuthInfo* info) { FAuthInfo = info; }  // both not owned; needed during Logon only
   void SetServer(TNetServer* server) { FServer = server; }
 
+  // OCI_SUCCESS_WITH_INFO: the password is about to expire.
   int32_t Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode);
   int32_t Logoff(TNetErrorHandle* error);
   // On a session that is not logged on: connects, and logs on with the new password.
@@ -34,7 +35,7 @@ class TNetSession : public TNetHandle {
   uint16_t Charset() const { return FCharset; }    // of text whose bind or define names none
 
  private:
-  void Open(uint32_t credentials, uint32_t mode, const String& newPassword);
+  int32_t Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode, const String& newPassword);
 
   TNetAuthInfo* FAuthInfo = nullptr;
   TNetServer* FServer = nullptr;

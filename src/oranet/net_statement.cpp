@@ -259,13 +259,54 @@ static bool SameBuffer(const TValueBuffer& a, const TValueBuffer& b) {
   return fields(a) == fields(b);
 }
 
+static TTimeFormats ReadTimeFormats(TTCSession& connection) {
+  TTimeFormats formats;
+  char16_t texts[3][255];
+  uint16_t lengths[3] = {};
+  int16_t nulls[3] = {};
+  TValueBuffer define;
+  define.Type = otVarchar;
+  define.Value = texts;
+  define.Size = sizeof texts[0];
+  define.Length = lengths;
+  define.Indicator = nulls;
+  define.Charset = csUtf16;
+  TExecuteRequest request;
+  request.Sql =
+      u"select value from sys.nls_session_parameters where parameter in "
+      u"('NLS_DATE_FORMAT', 'NLS_TIMESTAMP_FORMAT', 'NLS_TIMESTAMP_TZ_FORMAT') order by parameter";
+  request.Class = TStatementClass::Query;
+  request.Prefetch = 4;
+  TCursor cursor;
+  connection.Execute(cursor, request);
+  connection.Define(cursor, {&define, 1});
+  if (connection.Fetch(cursor, 3) != 3) throw TNetError(-1, u"The session's date formats cannot be read");
+  connection.CloseCursor(cursor);
+  String* const into[] = {&formats.Date, &formats.Timestamp, &formats.TimestampTZ};
+  for (int i = 0; i < 3; ++i) into[i]->assign(texts[i], lengths[i]);
+  return formats;
+}
+
+// Once an execution, because a statement in between may have changed the formats.
+void TNetStatement::DefineTexts() {
+  std::optional<TTimeFormats> formats;
+  for (size_t i = 0; i < FDefines.size() && i < FCursor.Columns.size(); ++i) {
+    const TColumn& column = FCursor.Columns[i];
+    if (!FDefines[i]) continue;
+    FDefines[i]->ClearText();
+    if (!FDefines[i]->WantsText(column.Type)) continue;
+    if (!formats && TTemporalText::NeedsFormat(column.Type)) formats = ReadTimeFormats(*FConnection);
+    FDefines[i]->SetText(column, formats.value_or(TTimeFormats()));
+  }
+}
+
 int32_t TNetStatement::FetchRows(uint32_t rows) {
   std::vector<TValueBuffer> buffers;
   const uint16_t charset = FSession ? FSession->Charset() : csSession;
-  for (auto& define : FDefines) {
+  for (auto& define : FDefines)
     if (define) define->Complete(charset);
-    buffers.push_back(define ? define->Define : TValueBuffer());
-  }
+  if (FDefined.empty()) DefineTexts();
+  for (auto& define : FDefines) buffers.push_back(define ? define->ForSession() : TValueBuffer());
   if (FDefined.empty() || !std::ranges::equal(buffers, FDefined, SameBuffer)) {
     FDefined.clear();
     FConnection->Define(FCursor, buffers);

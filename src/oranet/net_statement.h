@@ -49,6 +49,7 @@ class TNetStatement : public TNetHandle {
   TTCSession& Connection();
   void CloseCursor() noexcept;
   void DescribeIfNeeded();
+  void DefineTexts();
   int32_t FetchRows(uint32_t rows);
 
   TNetSession* FSession = nullptr;

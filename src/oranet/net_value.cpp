@@ -238,6 +238,37 @@ std::span<uint8_t> TNetBind::NextPiece(uint32_t row, bool first, uint32_t*& leng
   return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
 }
 
+bool TNetDefine::WantsText(uint16_t columnType) const {
+  return TTemporalText::IsTemporal(columnType) && !Dynamic() &&
+         (Define.Type == otVarchar || Define.Type == otChar);
+}
+
+TValueBuffer TNetDefine::ForSession() {
+  TValueBuffer buffer = Define;
+  if (FText && (Define.Type == otVarchar || Define.Type == otChar)) {
+    buffer.Type = FText->BufferType();
+    buffer.Objects = this;
+  }
+  return buffer;
+}
+
+void TNetDefine::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) {
+  if (!FText) return TNetCells::StoreBytes(cell, row, data);
+  FWritten.clear();
+  if (!data.empty()) FText->Append(data, FWritten);
+  const bool wide = Define.Charset == csUtf16;
+  FScratch.clear();
+  if (!wide) CharsetEncoding(Define.Charset).Encode(FWritten, FScratch);
+  const size_t bytes = wide ? FWritten.size() * 2 : FScratch.size();
+  if (bytes > Define.Size) throw TNetError(1406, u"ORA-01406: fetched column value was truncated");
+  CopyBuffer(wide ? static_cast<const void*>(FWritten.data()) : FScratch.data(), cell,
+             static_cast<ptrdiff_t>(bytes));
+  if (!Define.Length) return;
+  const size_t skip = Define.LengthSkip ? Define.LengthSkip : sizeof(uint16_t);
+  Marshal::Write<uint16_t>(Define.Length, static_cast<ptrdiff_t>(row * skip),
+                           static_cast<uint16_t>(wide ? FWritten.size() : bytes));
+}
+
 std::span<uint8_t> TNetDefine::NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) {
   void* buffer = nullptr;
   uint16_t* returnCode = nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "oranet/net_handle.h"
+#include "oranet/temporal_text.h"
 #include "oranet/value_buffer.h"
 
 namespace tervak {
@@ -77,6 +78,14 @@ class TNetDefine : public TNetCells {
   using TNetCells::TNetCells;
   TValueBuffer& Buffer() override { return Define; }
   void SetDynamic(void* context, TOCIDefineCallback callback) { FContext = context, FCallback = callback; }
+
+  // Dates, times and intervals that are wanted as text are written here.
+  bool WantsText(uint16_t columnType) const;
+  void SetText(const TColumn& column, const TTimeFormats& formats) { FText.emplace(column, formats); }
+  void ClearText() { FText.reset(); }
+  TValueBuffer ForSession();
+  void StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) override;
+
   TValueBuffer Define;
 
  protected:
@@ -87,6 +96,8 @@ class TNetDefine : public TNetCells {
  private:
   void* FContext = nullptr;
   TOCIDefineCallback FCallback = nullptr;
+  std::optional<TTemporalText> FText;
+  String FWritten;
 };
 
 }  // namespace tervak

@@ -114,7 +114,7 @@ class TTCSession::Impl {
   Impl() : Reader(Stream) {}
 
   void Connect(const TConnectSettings& settings);
-  void Logon(const TLogonRequest& request);
+  std::optional<TNetError> Logon(const TLogonRequest& request);
   void ChangePassword(const TLogonRequest& request);
   void Execute(TCursor& cursor, const TExecuteRequest& request);
   void FetchCall(TCursor& cursor, uint32_t rows);
@@ -291,7 +291,7 @@ void TTCSession::Impl::Call(TAnswer& answer, int accepted, int alsoAccepted) {
 
 // --- Logging on
 
-void TTCSession::Impl::Logon(const TLogonRequest& request) {
+std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   const AnsiString user = ToUtf8(request.Username);
   const std::vector<TLogonPair> client = ClientPairs();
   const uint32_t mode = lbLogon | ModeBits(request.Mode);
@@ -358,6 +358,8 @@ void TTCSession::Impl::Logon(const TLogonRequest& request) {
                      .Binds = binds});
     ClosedCursors.push_back(cursor.Id);
   }
+  if (!proof.End.Error) return {};
+  return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
 }
 
 void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
@@ -461,8 +463,8 @@ void TTCSession::Connect(const TConnectSettings& settings) {
   AsNetError([&] { FImpl->Connect(settings); });
 }
 
-void TTCSession::Logon(const TLogonRequest& request) {
-  AsNetError([&] { FImpl->Logon(request); });
+std::optional<TNetError> TTCSession::Logon(const TLogonRequest& request) {
+  return AsNetError([&] { return FImpl->Logon(request); });
 }
 
 void TTCSession::ChangePassword(const TLogonRequest& request) {

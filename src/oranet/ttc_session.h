@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 
 #include "oranet/cursor.h"
 #include "oranet/net_error.h"
@@ -62,7 +63,9 @@ class TTCSession {
   ~TTCSession();  // closes the connection without logging off
 
   void Connect(const TConnectSettings& settings);     // up to the data types
-  void Logon(const TLogonRequest& request);           // the server must prove that it knows the password
+  // The server must prove that it knows the password. Returns its warning, if there is one: the password is
+  // about to expire.
+  std::optional<TNetError> Logon(const TLogonRequest& request);
   void ChangePassword(const TLogonRequest& request);  // on a connection that is logged on
   void Logoff() noexcept;
   bool Connected() const;

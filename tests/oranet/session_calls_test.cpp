@@ -64,7 +64,7 @@ TEST(SessionCalls, SayWhyALogonFails) {
   EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }, "ORA-28001"), 28001);
   faults.passwordExpiresInDays = 3;
   server.SetFaults(faults);
-  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }), 0);
+  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }), 28002);  // a warning: the session is there
   client.Commit();
 
   server.SetFaults({});

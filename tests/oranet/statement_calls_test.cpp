@@ -165,6 +165,19 @@ TEST_F(StatementCalls, CarryEveryScalarType) {
   for (OCIHandle handle : back) api.OCIDescriptorFree(handle, 0);
 }
 
+TEST_F(StatementCalls, TimesComeAsTextInTheSessionsFormats) {
+  Run("alter session set nls_date_format = 'YYYY-MM-DD'");
+  Run("alter session set nls_timestamp_format = 'YYYY-MM-DD HH24:MI:SSXFF'");
+  Run("create table texts (d date, s timestamp(3), ym interval year to month, ds interval day(3) to "
+      "second(2))");
+  Run("insert into texts values (to_date('2024-02-29', 'YYYY-MM-DD'), "
+      "to_timestamp('2024-02-29 01:02:03.5', 'YYYY-MM-DD HH24:MI:SS.FF'), interval '2-6' year to month, "
+      "interval '1 02:03:04.5' day to second)");
+  Run("insert into texts values (null, null, null, null)");
+  EXPECT_EQ(All("select * from texts"),
+            "2024-02-29|2024-02-29 01:02:03.500|+02-06|+001 02:03:04.50\nnull|null|null|null");
+}
+
 TEST_F(StatementCalls, BindNamesAndErrors) {
   TOciStatement statement(Client, "select :a || :b || :A from dual");
   TTexts a{"x"}, b{"-"};
