@@ -660,7 +660,8 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
   w.PutInt(0);
   w.PutInt(std::min<int64_t>(most, 0x7fffffff));
   w.PutInt(0), w.PutInt(0), w.PutInt(0);
-  std::string bits((n + 7) / 8, '\0'), key;
+  std::string bits((n + 7) / 8, '\0');
+  std::vector<std::string_view> cells(n);  // empty: null, as no other value is
   for (int64_t i = 0; i < most; ++i) {
     bool more;
     try {
@@ -691,6 +692,7 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
       w.Flush();
       throw Disconnected("garbled on request");
     }
+    for (size_t k = 0; k < n; ++k) cells[k] = c.rows->Bytes(static_cast<int>(k));
     // A value that repeats that of the row before is left out.
     size_t repeated = 0;
     if (bitVectors) {
@@ -698,16 +700,11 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
       c.last.resize(n);
       std::fill(bits.begin(), bits.end(), '\0');
       for (size_t k = 0; k < n; ++k) {
-        auto col = static_cast<int>(k);
-        std::string_view v = c.rows->Bytes(col);
-        bool null = c.rows->Null(col);
-        bool same = !first && !columns[k].type.IsLob() && c.last[k].size() == v.size() + 1 &&
-                    (c.last[k][0] == '1') == null && std::equal(v.begin(), v.end(), c.last[k].begin() + 1);
-        if (same) {
+        if (!first && c.last[k] == cells[k] && !columns[k].type.IsLob()) {
           ++repeated;
           continue;
         }
-        c.last[k].assign(1, null ? '1' : '0').append(v);
+        c.last[k].assign(cells[k]);
         bits[k / 8] = static_cast<char>(bits[k / 8] | 1 << (k % 8));
       }
       if (repeated) {
@@ -719,9 +716,7 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
     w.PutByte(7);
     for (size_t k = 0; k < n; ++k) {
       if (repeated && !(bits[k / 8] & 1 << (k % 8))) continue;
-      auto col = static_cast<int>(k);
-      PutValue(columns[k], k < c.defines.size() ? &c.defines[k] : nullptr, c.rows->Null(col),
-               c.rows->Bytes(col));
+      PutValue(columns[k], k < c.defines.size() ? &c.defines[k] : nullptr, cells[k]);
     }
     w.FlushWhenLarge();
   }
@@ -740,7 +735,8 @@ void Session::PutRowid(std::string_view text) {
   FWire.PutInt(part(9, 6)), FWire.PutInt(part(15, 3));
 }
 
-void Session::PutValue(const Column& column, const Buffer* define, bool null, std::string_view v) {
+void Session::PutValue(const Column& column, const Buffer* define, std::string_view v) {
+  const bool null = v.empty();
   Wire& w = FWire;
   const Type& t = column.type;
   Kind as = define ? KindOf(define->type) : t.kind;
@@ -868,7 +864,7 @@ void Session::PutOut(const Buffer& b, const BindValue& bind, const Datum& item, 
   if (bind.type.kind == Kind::Long || bind.type.kind == Kind::LongRaw) {
     v ? FWire.PutBytes(*v) : FWire.PutNull();
   } else {
-    PutValue(c, nullptr, !v, v ? std::string_view(*v) : std::string_view());
+    PutValue(c, nullptr, v ? std::string_view(*v) : std::string_view());
   }
   FWire.PutInt(full);
 }

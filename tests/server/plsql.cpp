@@ -573,6 +573,56 @@ class Interpreter final : public Names {
     return CallSubprogram(e, &type);
   }
 
+  // The parameters of a stored subprogram as twelve arrays; a function's result is the one at position 0.
+  void Describe(const Expr& e) {
+    std::string name = Upper(Text(*e.args[0]));
+    while (!name.empty() && (name.back() == '\0' || name.back() == ' ')) name.pop_back();
+    Expr call;
+    call.name = name;
+    if (size_t dot = name.find('.'); dot != std::string::npos)
+      call.qualifier = name.substr(0, dot), call.name = name.substr(dot + 1);
+    const Variable* header = nullptr;
+    Code body;
+    std::vector<std::shared_ptr<Variable>> hold;
+    if (!FindSubprogram(call, header, body, hold)) throw OraError(4043, "object " + name + " does not exist");
+    std::vector<std::pair<int, Variable>> rows;
+    if (header->type.kind != Kind::Null) {
+      Variable result = *header;
+      result.name.clear();
+      result.mode = 1;
+      rows.emplace_back(0, result);
+    }
+    for (auto& p : header->parameters)
+      rows.emplace_back(static_cast<int>(rows.size()) + (rows.empty() || rows[0].first), p);
+    static const std::map<Kind, int> codes = {
+        {Kind::Varchar, 1},      {Kind::Number, 2},        {Kind::Long, 8},
+        {Kind::Rowid, 11},       {Kind::Date, 12},         {Kind::Raw, 23},
+        {Kind::Char, 96},        {Kind::BinaryFloat, 100}, {Kind::BinaryDouble, 101},
+        {Kind::Cursor, 102},     {Kind::Clob, 112},        {Kind::Blob, 113},
+        {Kind::Bfile, 114},      {Kind::Timestamp, 180},   {Kind::TimestampTz, 181},
+        {Kind::IntervalYm, 182}, {Kind::IntervalDs, 183},  {Kind::TimestampLtz, 231},
+        {Kind::Boolean, 252}};
+    for (size_t column = 3; column < 15; ++column) {
+      const Expr& target = *e.args[column];
+      if (target.op != Expr::Bind) Raise(6502, e.position);
+      BindValue& b = FBinds[target.index];
+      b.changed = true;
+      b.items.clear();
+      for (auto& [position, p] : rows) {
+        auto code = codes.find(p.type.kind);
+        int64_t numbers[] = {
+            0, position, 0, 0, code == codes.end() ? 0 : code->second, p.initial != nullptr, p.mode, 0,
+            0, 0,        0, 0};
+        bool text = column == 6;
+        Slot s;
+        s.type = b.type;
+        Put(s, text ? p.name : Decimal(numbers[column - 3]).Wire(), text ? TextType(128) : NumberType());
+        b.items.push_back(s.value);
+      }
+      if (b.items.size() > b.capacity) Raise(6513);
+    }
+  }
+
   void CallProcedure(const Expr& e) {
     std::string name = (e.qualifier.empty() ? "" : e.qualifier + ".") + e.name;
     if (name.compare(0, 4, "SYS.") == 0) name.erase(0, 4);
@@ -628,6 +678,7 @@ class Interpreter final : public Names {
       }
       return;
     }
+    if (name == "DBMS_DESCRIBE.DESCRIBE_PROCEDURE") return needs(15), Describe(e);
     Lobs& lobs = *FEngine.lobs;
     if (name == "DBMS_LOB.TRIM") {
       needs(2);

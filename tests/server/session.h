@@ -79,7 +79,7 @@ class Session {
 
   void PutDescription(const std::vector<Column>& columns, bool whole);
   void PutRows(Cursor& cursor, int64_t most, bool bitVectors, End& end);
-  void PutValue(const Column& column, const Buffer* define, bool null, std::string_view value);
+  void PutValue(const Column& column, const Buffer* define, std::string_view value);
   void PutOut(const Buffer& buffer, const BindValue& value, const Datum& item, bool cut);
   void PutRowid(std::string_view text);
   void PutCursor(std::shared_ptr<Rows> rows);

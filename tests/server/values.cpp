@@ -361,8 +361,9 @@ std::string Decimal::Text() const {
   std::string text = Plain();
   size_t start = FNegative ? 1 : 0;
   if (text.compare(start, 2, "0.") == 0) text.erase(start, 1);
-  if (text.size() - start <= 40) return text;
-  // Too long: scientific notation, 40 characters at most.
+  auto signs = static_cast<size_t>(std::count(text.begin(), text.end(), '.'));
+  if (text.size() - start - signs <= 40) return text;
+  // More than 40 digits: scientific notation, 40 characters at most.
   std::string digits;
   for (char c : text)
     if (c >= '0' && c <= '9') digits += c;

@@ -31,7 +31,8 @@ void Wire::ReadExactly(char* into, size_t count) {
   while (count > 0) {
     if (FStopping) throw Disconnected("server stopped");
     // A client that took a garbled length at its word would wait for ever.
-    if (FGarbleAt >= 0 && FSent > FGarbleAt && waited >= 2 * kPollMs) throw Disconnected("garbled on request");
+    if (FGarbleAt >= 0 && FSent > FGarbleAt && waited >= 2 * kPollMs)
+      throw Disconnected("garbled on request");
     waited += kPollMs;
     pollfd p{FSocket, POLLIN, 0};
     int ready = poll(&p, 1, kPollMs);

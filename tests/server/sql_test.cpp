@@ -1,0 +1,108 @@
+// The server's answers to SQL are what the client's tests lean on, so they are checked against known ones.
+#include <gtest/gtest.h>
+
+#include "server/dictionary.h"
+#include "server/engine.h"
+#include "server/server.h"
+
+namespace tervak::standin {
+namespace {
+
+class SqlAnswers : public testing::Test {
+ protected:
+  SqlAnswers()
+      : FDatabase(std::make_shared<Database>(StandInServer::Options())),
+        FEngine(FDatabase, "SCOTT", nullptr) {
+    FEngine.Exec(
+        "CREATE TABLE \"$lobs\" (id INTEGER PRIMARY KEY, size INTEGER); CREATE TABLE \"$chunks\" (key "
+        "INTEGER PRIMARY KEY, data BLOB)");
+    FEngine.Begin();
+    auto catalogue = std::make_shared<Catalogue>(*FDatabase->Current());
+    FEngine.Build(*catalogue);
+    FEngine.Commit();
+    FDatabase->Publish(catalogue);
+    Run("create table t (id number(5) primary key, name varchar2(4), n number, d date, c char(3), lob clob)");
+    Run("insert into t values (1, 'żółw', 12345678901234567890123456789012345678, date '2024-02-29', 'a', "
+        "'long')");
+    Run("insert into t values (2, null, -0.5, date '1999-12-31', 'b', null)");
+  }
+
+  // Rows as text: columns apart by a bar, rows by a slash; or the error.
+  std::string Run(const std::string& sql) {
+    try {
+      ParsedPtr p = Parse(sql);
+      BindNames names;
+      auto none = [](const Translated::Param&) { return Datum(); };
+      if (p->kind == Parsed::Ddl) return FEngine.RunDdl(*p), "done";
+      if (p->kind == Parsed::Control) return FEngine.RunControl(*p), "done";
+      if (p->kind == Parsed::Change)
+        return std::to_string(FEngine.Run(FEngine.Translate(*p->change, names), names, none).count);
+      auto rows = FEngine.Open(FEngine.Translate(*p->query, names), names, none);
+      std::string out;
+      while (rows->Next()) {
+        if (!out.empty()) out += '/';
+        for (size_t i = 0; i < rows->columns.size(); ++i) {
+          auto v = rows->Value(static_cast<int>(i));
+          out += (i ? "|" : "") +
+                 (v ? ConvertValue(*v, rows->columns[i].type.kind, Kind::Varchar, FEngine) : "-");
+        }
+      }
+      return out;
+    } catch (const OraError& e) {
+      return std::string(e.what()).substr(0, 9);
+    }
+  }
+
+  std::shared_ptr<Database> FDatabase;
+  Engine FEngine;
+};
+
+TEST_F(SqlAnswers, AreTheServersOwn) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"select id, name, n, d, lob from t order by id",
+       "1|żółw|12345678901234567890123456789012345678|29-FEB-24|long/2|-|-.5|31-DEC-99|-"},
+      {"select n + 1, 1/3, 0.1 + 0.2, power(2, 100) from t where id = 1",
+       "12345678901234567890123456789012345679|.3333333333333333333333333333333333333333|.3|"
+       "1267650600228229401496703205376"},
+      {"select count(*) from t where name = ''", "0"},  // an empty text is null
+      {"select 'x' || null || 'y', length(name), substr(name, -2) from t where c = 'a'", "xy|4|łw"},
+      {"select add_months(d, 12), last_day(d), d + 1.5, to_char(d, 'YYYY-MM-DD HH24:MI') from t where id = 1",
+       "28-FEB-25|29-FEB-24|01-MAR-24|2024-02-29 00:00"},
+      {"select to_char(1234.5, '9,999.00'), to_char(-7, '000'), to_number('1e3') from dual",
+       " 1,234.50|-007|1000"},
+      {"select a.id, b.id from t a, t b where b.id (+) = a.id + 1 order by 1", "1|2/2|-"},
+      {"select id from (select id from t order by id desc) where rownum = 1", "2"},
+      {"select decode(id, 1, 'one', 'more'), case when n < 0 then 'neg' end from t order by id",
+       "one|-/more|neg"},
+      {"select level from dual connect by level <= 3", "1/2/3"},
+      {"select sum(id), avg(id), max(d), min(c) from t", "3|1.5|29-FEB-24|a  "},
+      {"insert into t (id, name) values (3, 'fünfe')", "ORA-12899"},
+      {"insert into t (id) values (123456)", "ORA-01438"},
+      {"insert into t (id) values (1)", "ORA-00001"},
+      {"insert into t (name) values ('x')", "ORA-01400"},
+      {"select nothing from t", "ORA-00904"},
+      {"select * from nowhere", "ORA-00942"},
+      {"select 'a' + 1 from dual", "ORA-01722"},
+      {"select * from t;", "ORA-00911"},
+      {"vacuum", "ORA-00900"},
+  };
+  for (auto& [sql, answer] : cases) EXPECT_EQ(Run(sql), answer) << sql;
+}
+
+TEST_F(SqlAnswers, FollowTheTransaction) {
+  EXPECT_EQ(Run("savepoint a"), "done");
+  EXPECT_EQ(Run("delete from t where rownum < 2"), "1");
+  EXPECT_EQ(Run("rollback to savepoint a"), "done");
+  EXPECT_EQ(Run("update t set name = 'x'"), "2");
+  Engine other(FDatabase, "SCOTT", nullptr);
+  BindNames names;
+  auto count =
+      other.Open(other.Translate(*Parse("select 1 from t where name = 'x'")->query, names), names, nullptr);
+  EXPECT_FALSE(count->Next());
+  EXPECT_EQ(Run("alter table t add (more number default 7)"), "done");  // commits
+  EXPECT_EQ(Run("rollback"), "done");
+  EXPECT_EQ(Run("select name, more from t order by id"), "x|7/x|7");
+}
+
+}  // namespace
+}  // namespace tervak::standin
