@@ -62,6 +62,7 @@ class TOCICommand : public TCRCommand {
   // The next result of a block that returned several: implicit ones first, then REF CURSORs. Null at the end.
   TOraCursor* GetNextCursor();
   const std::vector<Ref<TOraCursor>>& ResultSets() const { return FResultSets; }  // implicit ones
+  std::vector<TOraCursor*> GetResultCursors() const;  // all of them, in this order
   bool NativeCursor() const { return FCursorRef == FCursor; }
   bool RowsReturn() const {
     return FSQLType == scSelect || (!NativeCursor() && GetCursorState() > csExecuting);
@@ -82,7 +83,7 @@ class TOCICommand : public TCRCommand {
   // Where a column's values go: of the first row, and the bytes to the next rows.
   void DefineData(TOCIFieldDesc& field, void* value, int16_t* indicator, uint16_t* length, int valueSkip,
                   int indicatorSkip, int lengthSkip);
-  void DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineCallback callback);
+  void DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineCallback callback, uint16_t charset);
   // The rows that came. A statement that is only prepared is executed with it. At the end the state is
   // csFetched; an error closes the command.
   int InternalFetch(int rows, uint16_t orientation = OCI_FETCH_NEXT, int offset = 0);
@@ -91,7 +92,7 @@ class TOCICommand : public TCRCommand {
   TOCISvcCtx& SvcCtx() const { return *FSvcCtx; }
 
   // --- Types. All three raise "Data type is not supported" for what they do not know.
-  uint16_t GetOraType(TDataTypeCode dataType, TDataTypeCode subDataType, bool isDefine) const;
+  static uint16_t GetOraType(TDataTypeCode dataType, TDataTypeCode subDataType);
   static TDataTypeCode GetSubDataType(uint16_t dbType);
   // Of a described column, when no rule says otherwise. `length` is the precision of a number.
   TDataTypeCode GetDataType(uint16_t dbType, int length, int scale, bool longStrings) const;
@@ -109,15 +110,14 @@ class TOCICommand : public TCRCommand {
  private:
   void CheckSession() const;
   void CheckActive() const;
-  void Finish() noexcept;
   void ExecuteBody();
   void EndExecute(const Exception* error);
-  int32_t ExecuteAndCommit(bool commitOnSuccess);
   void DescribeProcParams(const String& name, int overload);
   template <class T = uint32_t>
   T GetAttr(uint32_t attribute);
   TOCIResult SetAttr(OCIHandle handle, uint32_t type, uint32_t attribute, uint32_t value);
 
+  TDataTypeCode GetNumberDataType(int precision, int scale) const;
   bool NeedBindParam(const TOraParamDesc& param) const;
   void BindParam(TOraParamDesc& param);
   void SetCharset(OCIHandle handle, uint32_t type, uint16_t charset, bool national);
@@ -129,8 +129,6 @@ class TOCICommand : public TCRCommand {
                                  uint16_t** returnCode);
 
   bool PrepareLobParams();  // whether there are any that are written after the statement
-  void WriteLobs(TOraParamDesc& param, bool temporary);
-  void ReadLobs(TOraParamDesc& param);
   void ReadOutputParams();
   void InitResultSets();
   void ReleaseResultSets() noexcept;
@@ -146,7 +144,8 @@ class TOCICommand : public TCRCommand {
   int FFetchedRows = 0;  // since the execution
   int FErrorOffset = 0;  // in the text that was sent
   String FRowId;
-  uint64_t FNullBuf = 0;  // stands for a null of unknown type
+  uint64_t FNullBuf = 0;  // with the indicator: a null of unknown type
+  int16_t FNullIndicator = -1;
 };
 
 }  // namespace tervak

@@ -18,6 +18,7 @@ class TOraCursor : public TCRCursor {
   OCIHandle GetOCIStmt();  // made when there is none
   bool HasHandle() const { return FhOCIStmt != nullptr; }
   void Borrow(OCIHandle stmt);  // a handle that another one owns
+  void DetectState();           // whether the server has opened it
   void FreeCursor() noexcept;   // the handle, and the session
 
   bool CanFetch() override { return State >= csExecuted && State <= csFetchingAll; }

@@ -1,0 +1,109 @@
+#include "oracle/oci_command.h"
+#include "oracle/oci_record_set.h"
+
+namespace tervak {
+
+void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicator, uint16_t* length,
+                             int valueSkip, int indicatorSkip, int lengthSkip) {
+  const TDataTypeCode type = field.DataType(), subType = field.SubDataType();
+  const bool isMemo = type == dtBlob || type == dtMemo || type == dtWideMemo;
+  const auto isSub = [&](std::initializer_list<TDataTypeCode> codes) {
+    return std::find(codes.begin(), codes.end(), subType) != codes.end();
+  };
+  const bool wideMemo = isMemo && isSub({dtWideString, dtFixedWideChar, dtFixedNWideChar, dtNWideString});
+  const bool ansiMemo = isMemo && isSub({dtString, dtFixedChar, dtFixedNChar, dtNString});
+
+  int size = field.Size;
+  uint16_t charset = 0;
+  if (type == dtWideString || type == dtExtWideString || wideMemo) {
+    const bool fixed = isSub({dtFixedWideChar, dtFixedNWideChar});
+    size = 2 * field.Length + (fixed && field.Length ? 0 : 2);
+    charset = 1000;
+  } else if (type == dtString || type == dtExtString || ansiMemo) {
+    const bool fixed = isSub({dtFixedChar, dtFixedNChar});
+    size = field.Length + (fixed && field.Length ? 0 : 1);
+    charset = Connection().GetAnsiCharsetId();
+  } else if (type == dtBytes || type == dtVarBytes || type == dtExtVarBytes) {
+    size = field.Length;  // the slot holds the length, too
+  } else if (type == dtInt64 || type == dtUInt64 || type == dtBCD || type == dtFMTBCD || type == dtNumber) {
+    size = 22;
+  }
+
+  const TOCI8API& api = FSvcCtx->OCI8();
+  const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
+  const uint16_t oraType = GetOraType(type, subType);
+  OCIHandle define = nullptr;
+  Check(CallServer(*FSvcCtx, [&] {
+    return api.OCIDefineByPos(stmt, &define, error, static_cast<uint32_t>(field.ActualFieldNo), value, size,
+                              oraType, indicator, length, nullptr, OCI_DEFAULT);
+  }));
+  SetCharset(define, OCI_HTYPE_DEFINE, charset, subType >= dtFixedNChar && subType <= dtNClob);
+  if (type >= dtOraBlob && type <= dtWideOraClob && Connection().GetOracleVersion() >= 11000) {
+    Check(SetAttr(define, OCI_HTYPE_DEFINE, OCI_ATTR_LOBPREFETCH_LENGTH, 1));
+    Check(SetAttr(define, OCI_HTYPE_DEFINE, OCI_ATTR_LOBPREFETCH_SIZE,
+                  static_cast<uint32_t>(FOptions.PrefetchLobSize)));
+  }
+  if (valueSkip > 0 || indicatorSkip > 0)
+    Check(CallServer(*FSvcCtx, [&] {
+      return api.OCIDefineArrayOfStruct(define, error, static_cast<uint32_t>(valueSkip),
+                                        static_cast<uint32_t>(indicatorSkip),
+                                        static_cast<uint32_t>(lengthSkip), 0);
+    }));
+  field.DefineHandle = define;
+}
+
+void TOCICommand::DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineCallback callback,
+                                uint16_t charset) {
+  const TOCI8API& api = FSvcCtx->OCI8();
+  const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
+  const uint16_t oraType = GetOraType(field.DataType(), field.SubDataType());
+  OCIHandle define = nullptr;
+  Check(CallServer(*FSvcCtx, [&] {
+    return api.OCIDefineByPos(stmt, &define, error, static_cast<uint32_t>(field.ActualFieldNo), nullptr,
+                              static_cast<int32_t>(OCI_DYNAMIC_SIZE), oraType, nullptr, nullptr, nullptr,
+                              OCI_DYNAMIC_FETCH);
+  }));
+  Check(CallServer(*FSvcCtx, [&] { return api.OCIDefineDynamic(define, error, context, callback); }));
+  SetCharset(define, OCI_HTYPE_DEFINE, charset, false);
+  field.DefineHandle = define;
+}
+
+int TOCICommand::InternalFetch(int rows, uint16_t orientation, int offset) {
+  CheckActive();
+  const bool fetchesAll = GetCursorState() == csFetchingAll || GetCursorState() == csExecuteFetchAll;
+  bool atEnd;
+  if (GetCursorState() < csExecuting) {
+    atEnd = InternalExecute(OCI_DEFAULT, rows) == OCI_NO_DATA;
+  } else {
+    const TOCI8API& api = FSvcCtx->OCI8();
+    const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
+    const TOCIResult result = Connection().CallWithTimeout(FOptions.CommandTimeout, [&]() -> int32_t {
+      if (orientation != OCI_FETCH_NEXT) return api.OCIStmtFetch2(stmt, error, rows, orientation, offset, 0);
+      return api.OCIStmtFetch(stmt, error, static_cast<uint32_t>(rows), orientation, OCI_DEFAULT);
+    });
+    atEnd = result.Status == OCI_NO_DATA;
+    if (!atEnd) {
+      try {
+        Check(result);
+      } catch (...) {
+        Quietly([&] { Close(); });
+        throw;
+      }
+    }
+  }
+  const int count = GetAttr<int>(OCI_ATTR_ROW_COUNT);
+  const int fetched = std::max(count - FFetchedRows, 0);
+  FFetchedRows = count;
+  if (atEnd && !FCursorRef->Scrollable)
+    InternalCancel();
+  else if (GetCursorState() < csFetching)
+    SetCursorState(fetchesAll ? csFetchingAll : csFetching);
+  return fetched;
+}
+
+void TOCICommand::InternalCancel() {
+  CheckActive();
+  SetCursorState(csFetched);
+}
+
+}  // namespace tervak

@@ -1,0 +1,75 @@
+// LOB parameters around an execution.
+//
+// An input value goes to the server before the statement, in a temporary LOB (prTemporaryLobUpdate), or after
+// it: then the statement returns the locator of the row's LOB, and the value is written into that.
+#include "oracle/oci_command.h"
+#include "oracle/ora_data_types.h"
+#include "oracle/ora_lob.h"
+
+namespace tervak {
+
+static bool IsLob(TDataTypeCode type) {
+  return (type >= dtOraBlob && type <= dtWideOraClob) || type == dtNClob;
+}
+
+template <class F>
+static void ForEachLob(TOraParamDesc& param, F&& visit) {
+  for (int i = 0; i < std::max(param.GetArraySize(), 1); ++i)
+    if (!param.GetItemNull(i)) visit(param.ItemAs<TOraLob>(i));
+}
+
+static void Compress(const TOraParamDesc& param, TOraLob& lob, bool value) {
+  if (param.GetDataType() == dtOraBlob) lob.SetCompressed(value);
+}
+
+bool TOCICommand::PrepareLobParams() {
+  const bool writeBefore = FOptions.TemporaryLobUpdate;
+  const bool compress = FCompressBlobMode == cbServer || FCompressBlobMode == cbClientServer;
+  bool any = false;
+  for (int i = 0; i < Params.Count(); ++i) {
+    TOraParamDesc& param = Param(i);
+    if (!IsLob(param.GetDataType())) continue;
+    const TParamDirection direction = param.GetParamType();
+    if (direction == pdUnknown || (direction == pdInputOutput && !writeBefore))
+      throw Exception(u"Lob parameter should be Input or Output");
+    any = true;
+    if (!param.IsInput()) continue;
+    ForEachLob(param, [&](TOraLob& lob) {
+      lob.SetOCISvcCtx(FSvcCtx);
+      if (writeBefore)
+        lob.CreateTemporary(param.GetDataType() == dtOraBlob ? ltBlob
+                            : param.GetNational()            ? ltNClob
+                                                             : ltClob);
+      else if (!lob.IsTemporary())
+        return;
+      Compress(param, lob, compress);
+      lob.WriteLob();
+    });
+  }
+  return any && !writeBefore;
+}
+
+void TOCICommand::ReadOutputParams() {
+  const bool compressOnServer = FCompressBlobMode == cbServer || FCompressBlobMode == cbClientServer;
+  const bool compressHere = FCompressBlobMode == cbClient || FCompressBlobMode == cbClientServer;
+  for (int i = 0; i < Params.Count(); ++i) {
+    TOraParamDesc& param = Param(i);
+    if (!param.BindHandle || param.GetDataType() == dtUnknown) continue;
+    param.FinishExecute(TrimFixedChar);
+    if (param.GetDataType() == dtCursor) {
+      if (auto* cursor = dynamic_cast<TOraCursor*>(param.GetObject())) cursor->DetectState();
+    } else if (IsLob(param.GetDataType())) {
+      ForEachLob(param, [&](TOraLob& lob) {
+        if (param.IsInput() && !FOptions.TemporaryLobUpdate && !lob.IsTemporary()) {
+          Compress(param, lob, compressOnServer);
+          lob.WriteLob();
+        } else if (param.IsOutput() && FOptions.CacheLobs) {
+          lob.ReadLob();
+          Compress(param, lob, compressHere);
+        }
+      });
+    }
+  }
+}
+
+}  // namespace tervak

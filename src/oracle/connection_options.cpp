@@ -1,0 +1,146 @@
+#include "oracle/oci_connection.h"
+#include "oracle/option_table.h"
+#include "runtime/text.h"
+
+namespace tervak {
+
+void TNumberPrecisions::Parse(const String& text, int& precision, int& scale) {
+  const size_t comma = text.find(u',');
+  const int newPrecision = StrToInt(Trim(StringView(text).substr(0, comma)));
+  scale = comma == String::npos ? 0 : StrToInt(Trim(StringView(text).substr(comma + 1)));
+  precision = newPrecision;
+}
+
+using O = TOCIOptions;
+static constexpr TOptionRow<O> Stored[] = {
+    {prConnectionTimeout, &O::ConnectionTimeout},
+    {prIPVersion, &O::IPVersion},
+    {prUseUnicode, &O::UseUnicode},
+    {prThreadSafety, &O::ThreadSafety},
+    {prConnectMode, &O::ConnectMode},
+    {prEnableIntegers, &O::EnableIntegers},
+    {prEnableLargeint, &O::EnableLargeint},
+    {prEnableNumbers, &O::EnableNumbers},
+    {prEnableWideOraClob, &O::EnableWideOraClob},
+    {prEnableSQLTimeStamp, &O::EnableSQLTimeStamp},
+    {prIntervalAsString, &O::IntervalAsString},
+    {prStatementCache, &O::StatementCache},
+    {prStatementCacheSize, &O::StatementCacheSize},
+    {prUnicodeAsNational, &O::UnicodeAsNational},
+    {prDirect, &O::Direct},
+    // These have an effect when they are set, and are read here.
+    {prHomeName, &O::HomeName},
+    {prCharset, &O::Charset},
+    {prSchema, &O::Schema},
+    {prClientIdentifier, &O::ClientIdentifier},
+    {prOptimizerMode, &O::OptimizerMode},
+};
+
+static std::optional<TNlsParamType> NlsParamOf(int propId) {
+  switch (propId) {
+    case prDateLanguage:
+      return nlsDateLanguage;
+    case prDateFormat:
+      return nlsDateFormat;
+    case prNumericCharacters:
+      return nlsNumericCharacters;
+    case prTimeStampFormat:
+      return nlsTimeStampFormat;
+    case prTimeStampTZFormat:
+      return nlsTimeStampTZFormat;
+  }
+  return std::nullopt;
+}
+
+// Sets the option. True when it had another value before.
+template <class T>
+static bool Change(T& option, T value) {
+  if (option == value) return false;
+  option = std::move(value);
+  return true;
+}
+
+bool TOCIConnection::SetProp(int propId, const Variant& value) {
+  if (const auto nls = NlsParamOf(propId)) {
+    SetNlsParam(*nls, value.ToString());
+    return true;
+  }
+  TNumberPrecisions& precisions = FOptions.Precisions;
+  switch (propId) {
+    case prCharLength:
+      SetCharLength(value.ToInt32());
+      return true;
+    case prCharset:
+      SetCharset(value.ToString());
+      return true;
+    case prHomeName:
+      if (value.ToString() != FOptions.HomeName) Disconnect();
+      FOptions.HomeName = value.ToString();
+      return true;
+    case prUnicodeEnvironment:
+      if (value.ToBoolean() != FUnicodeEnvironment) Disconnect();
+      FUnicodeEnvironment = value.ToBoolean();
+      return true;
+    case prClientIdentifier:
+      if (Change(FOptions.ClientIdentifier, value.ToString()) && FConnected) SendClientIdentifier();
+      return true;
+    case prOptimizerMode:
+      if (Change(FOptions.OptimizerMode, value.ToInt32()) && FConnected) SendOptimizerMode();
+      return true;
+    case prSchema:
+      if (Change(FOptions.Schema, value.ToString()) && FConnected) SetCurrentSchema(FOptions.Schema);
+      return true;
+    case prPrecisionSmallint:
+      precisions.Smallint = value.ToInt32();
+      return true;
+    case prPrecisionInteger:
+      precisions.Integer = value.ToInt32();
+      return true;
+    case prPrecisionLargeint:
+      precisions.LargeInt = value.ToInt32();
+      return true;
+    case prPrecisionFloat:
+      precisions.Float = value.ToInt32();
+      return true;
+    case prPrecisionBCD:
+      TNumberPrecisions::Parse(value.ToString(), precisions.BCD, precisions.BCDScale);
+      return true;
+    case prPrecisionFMTBCD:
+      TNumberPrecisions::Parse(value.ToString(), precisions.FmtBCD, precisions.FmtBCDScale);
+      return true;
+    case prSSLServerCertDN:
+      FSSLOptions.ServerCertDN = value.ToString();
+      return true;
+    case prInternalName:  // from here on: of client libraries
+    case prDisconnectMode:
+    case prSubscriptionPort:
+    case prUseOCI7:
+      return true;
+  }
+  return SetOption<TOCIOptions>(Stored, FOptions, propId, value) || TCRConnection::SetProp(propId, value);
+}
+
+bool TOCIConnection::GetProp(int propId, Variant& value) {
+  value.Clear();
+  if (const auto nls = NlsParamOf(propId)) {
+    value = GetNlsParam(*nls);
+    return true;
+  }
+  switch (propId) {
+    case prMaxStringSize:
+      value = GetMaxStringSize();
+      return true;
+    case prCharLength:
+      value = FQueryCharLength ? 0 : FCharLength;
+      return true;
+    case prUnicodeEnvironment:
+      value = FUnicodeEnvironment;
+      return true;
+    case prSSLServerCertDN:
+      value = FSSLOptions.ServerCertDN;
+      return true;
+  }
+  return GetOption<TOCIOptions>(Stored, FOptions, propId, value) || TCRConnection::GetProp(propId, value);
+}
+
+}  // namespace tervak

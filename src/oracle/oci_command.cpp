@@ -1,0 +1,403 @@
+#include "oracle/oci_command.h"
+
+#include "oracle/oci_sql_info.h"
+#include "oracle/option_table.h"
+#include "oracle/ora_data_types.h"
+#include "oracle/sql_line_breaks.h"
+#include "oranet/oci_text.h"
+#include "oranet/ora_parser.h"
+#include "runtime/text.h"
+
+namespace tervak {
+
+// --- Life
+
+const TCRCommandClass::Record TOCICommand::Class{"TOCICommand", nullptr, MakerOf<TOCICommand, TCRCommand>};
+
+void TOCICommand::AfterConstruction() {
+  TCRCommand::AfterConstruction();
+  FCursor = FCursorRef = NewShared<TOraCursor>();
+  FAutoCommit = true;
+}
+
+void TOCICommand::BeforeDestruction() noexcept {
+  if (FExecThread) Quietly([&] { Connection().StopThread(FExecThread); });
+  Quietly([&] { Close(); });
+  TCRCommand::BeforeDestruction();
+}
+
+TSQLParserClass TOCICommand::GetParserClass() const { return &TOraParser::Class; }
+Own<TSQLInfo> TOCICommand::CreateSQLInfo() const { return std::make_unique<TOCISQLInfo>(GetParserClass()); }
+Own<TCRMapRules> TOCICommand::CreateMapRules() const { return New<TOraMapRules>(); }
+
+void TOCICommand::SetConnection(TCRConnection* connection) {
+  if (connection == FConnection) return;
+  if (FExecThread) Connection().StopThread(FExecThread);
+  if (GetCursorState() != csInactive) Close();
+  TCRCommand::SetConnection(connection);
+}
+
+void TOCICommand::CheckSession() const {
+  if (!FConnection) throw Exception(u"Session is not defined");
+  if (!FConnection->GetConnected()) throw Exception(u"Session is not connected");
+}
+
+void TOCICommand::CheckActive() const {
+  if (GetCursorState() == csInactive) throw Exception(u"Cursor must be opened");
+}
+
+void TOCICommand::Check(const TOCIResult& result) {
+  // The owner may be asked about an error on its own thread only.
+  const TCursorState state = GetCursorState();
+  const bool inBackground =
+      (FOptions.NonBlocking && Executing) || state == csFetching || state == csFetchingAll;
+  Connection().Check(result, !inBackground, Component);
+}
+
+template <class T>
+T TOCICommand::GetAttr(uint32_t attribute) {
+  uint32_t value = 0;
+  const TOCISvcCtx& svcCtx = *FSvcCtx;
+  svcCtx.OCI8().OCIAttrGet2(FCursorRef->GetOCIStmt(), OCI_HTYPE_STMT, &value, nullptr, attribute, nullptr);
+  return static_cast<T>(value);
+}
+
+// --- Prepare and close
+
+static int StmtCodeOf(uint32_t type) {
+  switch (type) {
+    case OCI_STMT_SELECT:
+      return scSelect;
+    case OCI_STMT_UPDATE:
+      return scUpdate;
+    case OCI_STMT_DELETE:
+      return scDelete;
+    case OCI_STMT_INSERT:
+      return scInsert;
+    case OCI_STMT_BEGIN:
+    case OCI_STMT_DECLARE:
+      return scBlock;
+    default:
+      return scUnknown;  // the server tells it with the execution
+  }
+}
+
+void TOCICommand::Prepare() {
+  CheckSession();
+  if (GetCursorState() != csInactive) return;
+  if (FOptions.StatementCache && Connection().Options().StatementCache)
+    throw Exception(u"Statement cache is not supported in Direct mode");
+
+  FSvcCtx = Connection().SvcCtx();
+  FRowsProcessed = FErrorOffset = 0;
+  for (int i = 0; i < Params.Count(); ++i) Param(i).BindHandle = nullptr;
+  try {
+    FCursorRef->Attach(FSvcCtx);
+    String sql = NormalizeLineBreaks(TrimRight(FinalSQL));
+    if (sql.empty()) sql = u" ";
+    const StringToOCIText text(sql, FSvcCtx->UnicodeEnv());
+    const OCIHandle stmt = FCursorRef->GetOCIStmt();
+    Check(CallServer(*FSvcCtx, [&] {
+      return FSvcCtx->OCI8().OCIStmtPrepare3(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(), text.Ptr(),
+                                             text.Size(), OCI_NTV_SYNTAX, OCI_DEFAULT);
+    }));
+    FSQLType = FLastSQLType = StmtCodeOf(GetAttr(OCI_ATTR_STMT_TYPE));
+  } catch (...) {
+    FCursorRef->FreeCursor();
+    FSvcCtx = nullptr;
+    throw;
+  }
+  TCRCommand::Prepare();
+}
+
+void TOCICommand::Close() {
+  ReleaseResultSets();
+  FCursorRef->FreeCursor();
+  FSQLType = scUnknown;
+  FSvcCtx = nullptr;
+  TCRCommand::Close();
+}
+
+void TOCICommand::Unprepare() {
+  Close();
+  TCRCommand::Unprepare();
+}
+
+// --- Execute
+
+int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
+  CheckActive();
+  const bool isQuery = FSQLType == scSelect;
+  const TCursorState previous = GetCursorState();
+  const OCIHandle stmt = FCursorRef->GetOCIStmt();
+  const auto iterations = static_cast<uint32_t>(isQuery ? rows : FIters + FOffset);
+  const auto offset = static_cast<uint32_t>(isQuery ? 0 : FOffset);
+
+  FFetchedRows = 0;
+  SetCursorState(csExecuting);
+  const TOCIResult result = Connection().CallWithTimeout(FOptions.CommandTimeout, [&] {
+    return FSvcCtx->OCI8().OCIStmtExecute(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(), iterations,
+                                          offset, nullptr, nullptr, mode);
+  });
+  SetCursorState(previous);
+  FErrorOffset = GetAttr<int>(OCI_ATTR_PARSE_ERROR_OFFSET);
+  if (!(mode & OCI_DESCRIBE_ONLY)) {
+    FRowsProcessed = GetAttr<int>(OCI_ATTR_ROW_COUNT);
+    if (FIters > 1 || FOffset > 0) FExecutedIters = FIters;
+  }
+  if (FSQLType == scUnknown) FSQLType = FLastSQLType = GetAttr<int>(OCI_ATTR_SQLFNCODE);
+
+  const bool isEnd = result.Status == OCI_NO_DATA && isQuery;
+  if (!isEnd) Check(result);
+  if (mode & OCI_DESCRIBE_ONLY) return result.Status;
+  SetCursorState(csExecuted);
+  return isEnd ? OCI_NO_DATA : OCI_SUCCESS;
+}
+
+void TOCICommand::Exec() {
+  const bool autoCommit = FSQLType != scSelect && FAutoCommit && Connection().GetAutoCommit();
+  const bool commitOnSuccess = !PrepareLobParams() && autoCommit;
+  const uint32_t mode = FSQLType == scSelect && FCursorRef->Scrollable ? OCI_STMT_SCROLLABLE_READONLY
+                        : commitOnSuccess                              ? OCI_COMMIT_ON_SUCCESS
+                                                                       : OCI_DEFAULT;
+  try {
+    InternalExecute(mode, 0);
+  } catch (...) {
+    // The rows before the one that failed stay in the session, and would go with the next commit.
+    if (commitOnSuccess && FIters > 1) {
+      Quietly([&] {
+        CallServer(*FSvcCtx, [&] {
+          return FSvcCtx->OCI8().OCITransRollback(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), OCI_DEFAULT);
+        });
+      });
+    }
+    throw;
+  }
+  FRowId.clear();
+  if (FOptions.StoreRowId) FRowId = GetRowId();
+  InitResultSets();
+  ReadOutputParams();
+  if (autoCommit && !commitOnSuccess) Connection().GetInternalTransaction().Commit();
+}
+
+void TOCICommand::ExecuteBody() {
+  const bool wasPrepared = GetPrepared();
+  struct TCleanUp {
+    TOCICommand& Command;
+    bool WasPrepared;
+    ~TCleanUp() {
+      if (!WasPrepared) Quietly([&] { Command.Unprepare(); });
+      Command.FIters = 1;
+      Command.FOffset = 0;
+    }
+  } cleanUp{*this, wasPrepared};
+  if (!wasPrepared) Prepare();
+  BindParams();
+  Exec();
+}
+
+void TOCICommand::Execute() {
+  if (Executing) return;
+  if (FOptions.NonBlocking) {
+    CheckSession();
+    if (!Connection().Options().ThreadSafety) throw Exception(u"Session must be Thread Safety");
+    Assert(!FExecThread, "The command executes already");
+    Executing = true;
+    FExecThread = Connection().RunThread([this] { ExecuteBody(); },
+                                         [this](const Exception* error) { EndExecute(error); });
+    return;
+  }
+  Executing = true;
+  try {
+    ExecuteBody();
+  } catch (const Exception& error) {
+    EndExecute(&error);
+    throw;
+  } catch (...) {
+    Executing = false;
+    throw;
+  }
+  EndExecute(nullptr);
+}
+
+void TOCICommand::EndExecute(const Exception* error) {
+  const bool inBackground = FExecThread != nullptr;
+  FExecThread.reset();
+  Executing = false;
+  // The handler may end the command.
+  const auto* oraError = dynamic_cast<const EOraError*>(error);
+  TOCIConnection* const connection = inBackground && oraError ? &Connection() : nullptr;
+  if (OnAfterExecute) OnAfterExecute(!error);
+  if (!connection) return;
+  EOraError copy(*oraError);
+  bool fail = true;
+  connection->DoError(copy, fail);
+  if (!fail) Abort();
+}
+
+void TOCICommand::InternalExecuteBatch(int iters, int offset) {
+  FIters = iters;
+  FOffset = offset;
+  FExecutedIters = 0;
+  Execute();
+}
+
+void TOCICommand::BreakExec() {
+  if (FConnection && (Executing || GetCursorState() != csInactive)) Connection().BreakExec();
+}
+
+// --- Cursors
+
+void TOCICommand::SetCursor(TCRCursor* cursor) {
+  if (cursor == FCursorRef.Get()) return;
+  FCursorRef = FCursor;
+  if (!cursor || cursor == FCursor.Get()) return;
+  auto* const given = dynamic_cast<TOraCursor*>(cursor);
+  if (!given) throw EInvalidCast(u"Invalid class typecast");
+  FCursorRef = Ref<TOraCursor>(given);
+  if (!FSvcCtx) FSvcCtx = given->SvcCtx();
+  FFetchedRows = 0;
+}
+
+std::vector<TOraCursor*> TOCICommand::GetResultCursors() const {
+  std::vector<TOraCursor*> cursors;
+  for (const auto& cursor : FResultSets) cursors.push_back(cursor.Get());
+  for (int i = 0; i < Params.Count(); ++i)
+    if (Params[i].GetDataType() == dtCursor)
+      if (auto* cursor = dynamic_cast<TOraCursor*>(Params[i].GetObject())) cursors.push_back(cursor);
+  return cursors;
+}
+
+TOraCursor* TOCICommand::GetNextCursor() {
+  bool found = false;
+  for (TOraCursor* cursor : GetResultCursors()) {
+    if (found && cursor->CanFetch()) return cursor;
+    if (cursor == FCursorRef.Get()) found = true;
+  }
+  return nullptr;
+}
+
+void TOCICommand::InitResultSets() {
+  ReleaseResultSets();
+  const auto count = GetAttr(OCI_ATTR_IMPLICIT_RESULT_COUNT);
+  const OCIHandle stmt = FCursorRef->GetOCIStmt();
+  for (uint32_t i = 0; i < count; ++i) {
+    OCIHandle result = nullptr;
+    uint32_t type = 0;
+    Check(CallServer(*FSvcCtx, [&] {
+      return FSvcCtx->OCI8().OCIStmtGetNextResult(stmt, FSvcCtx->hOCIError(), &result, &type, i);
+    }));
+    if (type != OCI_RESULT_TYPE_SELECT) throw Exception(u"Unknown result set rtype.");
+    const Ref<TOraCursor> cursor = NewShared<TOraCursor>();
+    cursor->Attach(FSvcCtx);
+    cursor->Borrow(result);
+    cursor->State = csExecuted;
+    FResultSets.push_back(cursor);
+  }
+}
+
+void TOCICommand::ReleaseResultSets() noexcept {
+  for (const auto& cursor : FResultSets) cursor->FreeCursor();  // their handles end with the statement
+  FResultSets.clear();
+}
+
+// --- ROWID
+
+String TOCICommand::GetRowId() {
+  if (GetCursorState() == csInactive) return FRowId;
+  const TOCI8API& api = FSvcCtx->OCI8();
+  const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
+  struct TRowidDescriptor {
+    const TOCI8API& Api;
+    OCIHandle Handle = nullptr;
+    ~TRowidDescriptor() {
+      if (Handle) Api.OCIDescriptorFree(Handle, OCI_DTYPE_ROWID);
+    }
+  } rowid{api};
+  const auto call = [&](auto&& function) {
+    const TOCIResult result = CallServer(*FSvcCtx, function);
+    if (result.Status != OCI_NO_DATA) Check(result);
+    return result.Status;
+  };
+  call(
+      [&] { return api.OCIDescriptorAlloc(FSvcCtx->hOCIEnv(), &rowid.Handle, OCI_DTYPE_ROWID, 0, nullptr); });
+  if (call([&] {
+        return api.OCIAttrGet1(stmt, OCI_HTYPE_STMT, rowid.Handle, nullptr, OCI_ATTR_ROWID, error);
+      }) == OCI_NO_DATA)
+    return {};
+  char text[4000];
+  uint16_t size = sizeof text;
+  call([&] { return api.OCIRowidToChar(rowid.Handle, text, &size, error); });
+  return FromUtf8({text, size});
+}
+
+// --- Options
+
+using O = TOCICommandOptions;
+static constexpr TOptionRow<O> Stored[] = {{prCommandTimeout, &O::CommandTimeout},
+                                           {prNonBlocking, &O::NonBlocking},
+                                           {prFieldsAsString, &O::FieldsAsString},
+                                           {prRawAsString, &O::RawAsString},
+                                           {prNumberAsString, &O::NumberAsString},
+                                           {prUseDefaultDataTypes, &O::UseDefaultDataTypes},
+                                           {prCacheLobs, &O::CacheLobs},
+                                           {prTemporaryLobUpdate, &O::TemporaryLobUpdate},
+                                           {prStoreRowId, &O::StoreRowId},
+                                           {prStatementCache, &O::StatementCache},
+                                           {prCheckParamHasDefault, &O::CheckParamHasDefault},
+                                           {prProcNamedParams, &O::ProcNamedParams},
+                                           {prPrefetchLobSize, &O::PrefetchLobSize}};
+
+bool TOCICommand::SetProp(int propId, const Variant& value) {
+  TNumberPrecisions& precisions = FOptions.Precisions;
+  switch (propId) {
+    case prPrefetchRows:
+      FCursor->SetPrefetchRows(value.ToInt32());
+      return true;
+    case prScrollableCursor:
+      FCursorRef->Scrollable = value.ToBoolean();
+      return true;
+    case prPrecisionSmallint:
+      precisions.Smallint = value.ToInt32();
+      return true;
+    case prPrecisionInteger:
+      precisions.Integer = value.ToInt32();
+      return true;
+    case prPrecisionLargeint:
+      precisions.LargeInt = value.ToInt32();
+      return true;
+    case prPrecisionFloat:
+      precisions.Float = value.ToInt32();
+      return true;
+    case prPrecisionBCD:
+      TNumberPrecisions::Parse(value.ToString(), precisions.BCD, precisions.BCDScale);
+      return true;
+    case prPrecisionFMTBCD:
+      TNumberPrecisions::Parse(value.ToString(), precisions.FmtBCD, precisions.FmtBCDScale);
+      return true;
+  }
+  return SetOption<O>(Stored, FOptions, propId, value) || TCRCommand::SetProp(propId, value);
+}
+
+bool TOCICommand::GetProp(int propId, Variant& value) {
+  switch (propId) {
+    case prSQLType:
+      value = FSQLType;
+      return true;
+    case prRowsProcessed:
+      value = FFetchedRows > 0 ? FFetchedRows : FRowsProcessed;
+      return true;
+    case prPrefetchRows:
+      value = FCursor->GetPrefetchRows();
+      return true;
+    case prScrollableCursor:
+      value = FCursorRef->Scrollable;
+      return true;
+    case prErrorOffset:
+      value = OriginalPosition(TrimRight(FinalSQL), FErrorOffset);
+      return true;
+  }
+  return GetOption<O>(Stored, FOptions, propId, value) || TCRCommand::GetProp(propId, value);
+}
+
+}  // namespace tervak

@@ -1,0 +1,280 @@
+#include "oracle/oci_connection.h"
+
+#include <algorithm>
+
+#include "oracle/oci_command.h"
+#include "oracle/oci_record_set.h"
+#include "oracle/oci_transaction.h"
+#include "oranet/oci_text.h"
+#include "runtime/text.h"
+
+namespace tervak {
+
+// --- The list of connections
+
+namespace {
+struct TConnections {
+  TCriticalSection Lock;
+  std::vector<TOCIConnection*> Items;
+};
+TConnections& AllConnections() {
+  static auto* connections = new TConnections;  // outlives every connection
+  return *connections;
+}
+}  // namespace
+
+int TConnectionList::GetCount() {
+  TLock lock(AllConnections().Lock);
+  return static_cast<int>(AllConnections().Items.size());
+}
+
+void TConnectionList::DisconnectAll() {
+  TLock lock(AllConnections().Lock);
+  for (TOCIConnection* connection : AllConnections().Items) Quietly([&] { connection->Disconnect(); });
+}
+
+// --- Life
+
+const TCRConnectionClass::Record TOCIConnection::Class{"TOCIConnection", nullptr,
+                                                       MakerOf<TOCIConnection, TCRConnection>};
+
+void TOCIConnection::AfterConstruction() {
+  TCRConnection::AfterConstruction();
+  FAutoCommit = true;
+  TLock lock(AllConnections().Lock);
+  AllConnections().Items.push_back(this);
+}
+
+void TOCIConnection::BeforeDestruction() noexcept {
+  Quietly([&] { Disconnect(); });
+  {
+    TLock lock(AllConnections().Lock);
+    std::erase(AllConnections().Items, this);
+  }
+  FTimeoutThread.reset();
+  TCRConnection::BeforeDestruction();
+}
+
+TCRCommandClass TOCIConnection::GetCommandClass() const { return &TOCICommand::Class; }
+const TCRRecordSetClass& TOCIConnection::GetRecordSetClass() const { return TOCIRecordSetClass::Get(); }
+TCRTransactionClass TOCIConnection::GetTransactionClass() const { return &TOCITransaction::Class; }
+TCRMetaDataClass TOCIConnection::GetMetaDataClass() const { RaiseNotSupported(); }
+Own<TCRMapRules> TOCIConnection::CreateMapRules() const { return New<TOraMapRules>(); }
+
+Ref<TSharedObject> TOCIConnection::CreateObject(TDataTypeCode dataType, TCRTransaction*) {
+  const bool isObject =
+      (dataType >= dtObject && dataType <= dtTable) || dataType == dtXML || dataType == dtAnyData;
+  throw Exception(isObject ? u"Data type is not supported" : u"Invalid object type");
+}
+
+void TOCIConnection::InitInternalCommand(TCRCommand& command) { command.SetProp(prAutoCommit, false); }
+
+TOracleHome& TOCIConnection::GetHome() const {
+  return FOptions.Direct ? OracleHomes().Direct() : OracleHomes().GetHome(FOptions.HomeName);
+}
+
+// --- Connect and disconnect
+
+void TOCIConnection::Connect(const String& connectString) {
+  if (FConnected) return;
+  try {
+    BeginSession();
+    FConnected = true;
+    SetUpSession();
+    TCRConnection::Connect(connectString);
+  } catch (...) {
+    if (FConnected)
+      Quietly([&] { Disconnect(); });
+    else
+      ReleaseSession();
+    throw;
+  }
+}
+
+static uint32_t SessionMode(int connectMode) {
+  static constexpr uint32_t modes[] = {OCI_DEFAULT,   OCI_SYSOPER, OCI_SYSDBA, OCI_SYSASM,
+                                       OCI_SYSBACKUP, OCI_SYSDG,   OCI_SYSKM};
+  Assert(connectMode >= cmNormal && connectMode <= cmSysKM, "Unknown connect mode");
+  return modes[connectMode];
+}
+
+void TOCIConnection::BeginSession() {
+  ReleaseSession();
+  const Ref<TOCIEnvironment> environment = GetHome().AllocEnvironment(false, FUnicodeEnvironment);
+  if (FUnicodeEnvironment && !FOptions.UseUnicode)
+    throw Exception(u"UseUnicode option must be set to True for Unicode OCI environment");
+  FSvcCtx = NewShared<TOCISvcCtx>(environment, FOptions.UseUnicode);
+  FSvcCtx->AllocSvcCtxHandle();
+
+  const TOCI8API& api = FSvcCtx->OCI8();
+  const OCIHandle svcCtx = FSvcCtx->hOCISvcCtx(), error = FSvcCtx->hOCIError();
+  const auto call = [&](auto&& function) { Check(CallServer(*FSvcCtx, function)); };
+  const auto setText = [&](OCIHandle handle, uint32_t type, uint32_t attribute, const String& value) {
+    const StringToOCIText text(value, FUnicodeEnvironment);
+    call([&] { return api.OCIAttrSet1(handle, type, text.Ptr(), text.Size(), attribute, error); });
+  };
+  const auto setNumber = [&](uint32_t attribute, int value) {
+    const auto number = static_cast<uint32_t>(value);
+    call([&] { return api.OCIAttrSet2(svcCtx, OCI_HTYPE_SVCCTX, &number, 0, attribute, error); });
+  };
+  const auto setObject = [&](uint32_t attribute, const void* object) {
+    call([&] { return api.OCIAttrSet1(svcCtx, OCI_HTYPE_SVCCTX, object, 0, attribute, error); });
+  };
+
+  call([&] { return api.OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhServer, OCI_HTYPE_SERVER, 0, nullptr); });
+  call([&] { return api.OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhSession, OCI_HTYPE_SESSION, 0, nullptr); });
+  if (!FOptions.ClientIdentifier.empty())
+    setText(FhSession, OCI_HTYPE_SESSION, OCI_ATTR_CLIENT_IDENTIFIER, FOptions.ClientIdentifier);
+  {
+    const StringToOCIText server(FServer, FUnicodeEnvironment);
+    call([&] {
+      return api.OCIServerAttach(FhServer, error, server.Ptr(), static_cast<int32_t>(server.Size()), 0);
+    });
+  }
+  setObject(OCI_ATTR_SERVER, FhServer);
+
+  uint32_t credentials = OCI_CRED_EXT;
+  if (!FUsername.empty()) {
+    credentials = OCI_CRED_RDBMS;
+    setText(FhSession, OCI_HTYPE_SESSION, OCI_ATTR_USERNAME, FUsername);
+    setText(FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PASSWORD, FPassword);
+  }
+
+  setNumber(OCI_ATTR_CONNECT_TIMEOUT, FOptions.ConnectionTimeout);
+  if (FOptions.UseUnicode)
+    setNumber(OCI_ATTR_CHARSET_ID, 1000);
+  else if (!FOptions.Charset.empty())
+    setText(svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_CHARSET_NAME, FOptions.Charset);
+  setNumber(OCI_ATTR_IP_VERSION, FOptions.IPVersion);
+  setObject(OCI_ATTR_IO_HANDLER, IOHandler);
+  setObject(OCI_ATTR_HTTP_OPTIONS, &FHttpOptions);
+  setObject(OCI_ATTR_PROXY_OPTIONS, &FProxyOptions);
+  for (String* file : {&FSSLOptions.Key, &FSSLOptions.Cert, &FSSLOptions.CA})
+    std::ranges::replace(*file, u'\\', u'/');
+  setObject(OCI_ATTR_SSL_OPTIONS, &FSSLOptions);
+
+  call([&] {
+    return api.OCISessionBegin(svcCtx, error, FhSession, credentials, SessionMode(FOptions.ConnectMode));
+  });
+  setObject(OCI_ATTR_SESSION, FhSession);
+}
+
+void TOCIConnection::ReleaseSession() noexcept {
+  if (const Ref<TOCISvcCtx> svcCtx = std::exchange(FSvcCtx, nullptr)) {
+    TLock lock(svcCtx->CallLock());
+    if (FOwnsSession) svcCtx->FreeSvcCtxHandle();  // closes the connection when that is still open
+    Quietly([&] {
+      if (FhSession) svcCtx->OCI8().OCIHandleFree(FhSession, OCI_HTYPE_SESSION);
+      if (FhServer) svcCtx->OCI8().OCIHandleFree(FhServer, OCI_HTYPE_SERVER);
+    });
+  }
+  FhSession = FhServer = nullptr;
+  FOwnsSession = true;
+}
+
+void TOCIConnection::Disconnect() {
+  if (!std::exchange(FConnected, false)) return;
+  if (FSvcCtx && FOwnsSession && FSvcCtx->hOCISvcCtx()) {
+    Quietly([&] {  // a server that is gone needs no farewell
+      TLock lock(FSvcCtx->CallLock());
+      const TOCI8API& api = FSvcCtx->OCI8();
+      api.OCISessionEnd(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), FhSession, OCI_DEFAULT);
+      api.OCIServerDetach(FhServer, FSvcCtx->hOCIError(), OCI_DEFAULT);
+    });
+  }
+  ReleaseSession();
+
+  FOracleVersionFull.clear();
+  FOracleVersionSt.clear();
+  FOracleVersion = 0;
+  FCachedSchema.clear();
+  FCachedUser.clear();
+  FCharsetId = FInternalCharsetId = 0;
+  if (FQueryCharLength) FCharLength = 0;
+  for (TNlsParam& param : FNlsParams)
+    if (!param.IsUserDefined) param.Value.clear();
+}
+
+void TOCIConnection::Assign(const TCRConnection& source) {
+  TCRConnection::Assign(source);
+  const auto& other = dynamic_cast<const TOCIConnection&>(source);
+  FOptions = other.FOptions;
+  FCharLength = other.FCharLength;
+  FQueryCharLength = other.FQueryCharLength;
+  FNlsParams = other.FNlsParams;
+}
+
+void TOCIConnection::AssignConnect(TCRConnection& source) {
+  if (&source == this) return;
+  auto& other = dynamic_cast<TOCIConnection&>(source);
+  Disconnect();
+  Assign(source);
+  FUnicodeEnvironment = other.FUnicodeEnvironment;
+  FSvcCtx = other.FSvcCtx;
+  FOwnsSession = false;
+  FConnected = FSvcCtx && FSvcCtx->hOCISvcCtx();
+  FCachedSchema = other.FCachedSchema;
+  FCachedUser = other.FCachedUser;
+  FCharsetId = other.FCharsetId;
+  FInternalCharsetId = other.FInternalCharsetId;
+  GetInternalTransaction().AssignConnect(other.GetInternalTransaction());
+}
+
+// --- Calls
+
+void TOCIConnection::Check(const TOCIResult& result, bool useCallback, TComponent* component) {
+  if (result.Status == OCI_SUCCESS) return;
+  FLastError = result.Code;
+  EOraError error(result.Code, result.Text);
+  error.Component = component;
+  constexpr int kCompiledWithErrors = 24344;
+  if (result.Status == OCI_SUCCESS_WITH_INFO && result.Code != kCompiledWithErrors) {
+    if (OnInfoMessage) OnInfoMessage(error);
+    return;
+  }
+  if (useCallback) RaiseError(error);
+  error.Raise();
+}
+
+void TOCIConnection::BreakExec() {
+  // Without an error handle: the session's own belongs to the call that is to be broken.
+  if (const Ref<TOCISvcCtx> svcCtx = FSvcCtx) svcCtx->OCI8().OCIBreak(svcCtx->hOCISvcCtx(), nullptr);
+}
+
+TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout) {
+  if (timeout <= 0) return;
+  if (!connection.FTimeoutThread)
+    connection.FTimeoutThread = std::make_unique<TTimeoutThread>([&connection] { connection.BreakExec(); });
+  FThread = connection.FTimeoutThread.get();
+  FThread->Run(timeout);
+}
+TOCIConnection::TTimeoutUse::~TTimeoutUse() {
+  if (FThread) FThread->Stop();
+}
+
+Own<TExecThread> TOCIConnection::RunThread(std::function<void()> run,
+                                           std::function<void(const Exception*)> end) const {
+  return std::make_unique<TExecThread>(std::move(run), std::move(end));
+}
+
+void TOCIConnection::StopThread(Own<TExecThread>& thread) {
+  if (!thread) return;
+  do Quietly([&] { BreakExec(); });
+  while (!thread->WaitFor(20));  // between two calls there is nothing to break
+  thread.reset();
+}
+
+void TOCIConnection::Ping() { ExecuteSQL(u"Begin Null; End;"); }
+
+bool TOCIConnection::CheckIsValid() {
+  if (!IsValid) return false;
+  IsValid = false;
+  Quietly([&] {
+    if (!FSvcCtx) return;
+    GetInternalTransaction().Commit();
+    IsValid = true;
+  });
+  return IsValid;
+}
+
+}  // namespace tervak

@@ -1,0 +1,146 @@
+#include "oracle/oci_transaction.h"
+
+#include "oracle/oci_connection.h"
+#include "oracle/option_table.h"
+#include "oracle/safe_names.h"
+#include "runtime/text.h"
+
+namespace tervak {
+
+const ClassRecord<TCRTransaction> TOCITransaction::Class{"TOCITransaction", nullptr,
+                                                         MakerOf<TOCITransaction, TCRTransaction>};
+
+TOCIConnection& TOCITransaction::Connection() const {
+  return static_cast<TOCIConnection&>(*FConnections.at(0));
+}
+
+bool TOCITransaction::SetProp(int propId, const Variant& value) {
+  using O = TOptions;
+  static constexpr TOptionRow<O> stored[] = {{prInactiveTimeOut, &O::InactiveTimeOut},
+                                             {prResumeTimeOut, &O::ResumeTimeOut},
+                                             {prResume, &O::Resume},
+                                             {prTransactionName, &O::Name},
+                                             {prRollbackSegment, &O::RollbackSegment}};
+  return SetOption<O>(stored, FOptions, propId, value) || TCRTransaction::SetProp(propId, value);
+}
+
+static void ExecuteOn(TCRConnection& connection, const String& sql) {
+  const auto command = connection.GetInternalCommand();
+  command->SetSQL(sql);
+  command->Execute();
+}
+
+// --- Start
+
+void TOCITransaction::StartTransaction() {
+  if (FConnections.empty()) throw Exception(u"There are no connections in the transaction");
+  if (FConnections.size() > 1 && FOptions.Name.empty() && FTransactionId.empty())
+    throw Exception(u"Cannot start distributed transaction without transaction name or XID");
+  for (const TCRConnection* connection : FConnections)
+    if (!connection->GetConnected())
+      throw Exception(u"One of the connections in the transaction is not active");
+  if (IsDistributed()) StartDistributed();
+  StartLocal();
+}
+
+void TOCITransaction::StartDistributed() {
+  CheckInactive();
+  if (FTransactionId.size() > 64)
+    throw Exception(Format(u"%s cannot contain more than 64 elements", u"TransactionId"));
+  throw Exception(u"Distributed transactions are not supported in Direct mode");
+}
+
+void TOCITransaction::StartLocal() {
+  End(true);
+  const auto set = [&](const String& what) {
+    const String name = FOptions.Name.empty() ? String() : u" NAME " + QuotedStr(FOptions.Name);
+    ExecuteOn(Connection(), u"begin SET TRANSACTION" + what + name + u"; end;");
+  };
+  if (!FOptions.RollbackSegment.empty())
+    set(u" USE ROLLBACK SEGMENT " + SafeIdentifier(FOptions.RollbackSegment));
+  if (FReadOnly)
+    set(u" READ ONLY");
+  else if (FIsolationLevel == ilSnapshot)
+    set(u" ISOLATION LEVEL SERIALIZABLE");
+  else if (FIsolationLevel != ilReadCommitted)
+    throw Exception(u"Unsupported transaction isolation level");
+  else if (FOptions.RollbackSegment.empty() && !FOptions.Name.empty())
+    set({});
+  FLocalTransactionId = ReadLocalTransactionId(true);
+  FActive = true;
+  FNativeTransaction = true;
+}
+
+// --- End
+
+void TOCITransaction::End(bool commit) {
+  FLocalTransactionId.clear();
+  FActive = false;
+  if (FNativeTransaction) {
+    TOCIConnection& connection = Connection();
+    if (const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx()) {
+      const TOCI8API& api = svcCtx->OCI8();
+      const auto& call = commit ? api.OCITransCommit : api.OCITransRollback;
+      connection.Check(
+          CallServer(*svcCtx, [&] { return call(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), OCI_DEFAULT); }),
+          true, Component);
+    }
+  }
+  FNativeTransaction = true;
+}
+
+void TOCITransaction::Commit() {
+  if (IsDistributed()) CheckActive();  // it cannot have been started
+  End(true);
+}
+
+void TOCITransaction::Rollback() {
+  if (IsDistributed()) CheckActive();
+  End(false);
+}
+
+// --- Savepoints
+
+void TOCITransaction::ExecuteOnAll(const String& sql) {
+  for (TCRConnection* connection : FConnections) ExecuteOn(*connection, sql);
+}
+
+void TOCITransaction::Savepoint(const String& name) { ExecuteOnAll(u"SAVEPOINT " + SafeIdentifier(name)); }
+
+void TOCITransaction::RollbackToSavepoint(const String& name) {
+  ExecuteOnAll(u"ROLLBACK TO SAVEPOINT " + SafeIdentifier(name));
+}
+
+// --- The server's view
+
+String TOCITransaction::ReadLocalTransactionId(bool create) {
+  const auto command = Connection().GetInternalCommand();
+  command->SetSQL(Format(u"begin  :result := sys.dbms_transaction.local_transaction_id%s; end;",
+                         create ? u"(true)" : u""));
+  TParamDesc& result = command->Params[0];
+  result.SetDataType(dtString);
+  result.SetParamType(pdOutput);
+  result.SetSize(4000);
+  command->Execute();
+  return result.GetValue().ToString();
+}
+
+bool TOCITransaction::DetectInTransaction(bool canActivate) {
+  if (FActive && !FLocalTransactionId.empty()) {
+    if (ReadLocalTransactionId(false) != FLocalTransactionId) {
+      FActive = false;
+      FLocalTransactionId.clear();
+    }
+  } else if (!FActive && canActivate) {
+    FLocalTransactionId = ReadLocalTransactionId(false);
+    FActive = !FLocalTransactionId.empty();
+  }
+  return FActive;
+}
+
+void TOCITransaction::AssignConnect(const TCRTransaction& source) {
+  TCRTransaction::AssignConnect(source);
+  FLocalTransactionId = dynamic_cast<const TOCITransaction&>(source).FLocalTransactionId;
+}
+
+}  // namespace tervak
