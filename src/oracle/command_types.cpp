@@ -118,6 +118,11 @@ uint16_t TOCICommand::GetOraType(TDataTypeCode dataType, TDataTypeCode subDataTy
   }
 }
 
+bool TOCICommand::IsAllowedArrayType(TDataTypeCode dataType) const {
+  return (dataType >= dtOraBlob && dataType <= dtWideOraClob) ||
+         (dataType >= dtTimeStamp && dataType <= dtNClob) || TCRCommand::IsAllowedArrayType(dataType);
+}
+
 TDataTypeCode TOCICommand::GetSubDataType(uint16_t dbType) {
   static constexpr TDataTypeCode types[] = {
       dtFixedChar,  dtString,    dtFixedNChar,  dtNString,      dtNumber,

@@ -94,7 +94,7 @@ void TOCICommand::Prepare() {
   try {
     FCursorRef->Attach(FSvcCtx);
     String sql = NormalizeLineBreaks(TrimRight(FinalSQL));
-    if (sql.empty()) sql = u" ";
+    if (sql.empty()) sql.assign(1, u' ');
     const StringToOCIText text(sql, FSvcCtx->UnicodeEnv());
     const OCIHandle stmt = FCursorRef->GetOCIStmt();
     Check(CallServer(*FSvcCtx, [&] {
