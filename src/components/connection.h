@@ -176,7 +176,7 @@ class TCustomDAConnection : public TComponent {
   void DetachTransactions();
   void DetachClients();
   Own<TCRConnection> CreateIConnection();
-  TConnLostCause GetConnLostCause(TComponent* component) const;
+  TConnLostCause GetConnLostCause() const;
   bool BlocksReconnect(TComponent* component, TConnLostCause cause) const;
 
   String FUsername, FPassword, FServer;
@@ -195,6 +195,7 @@ class TCustomDAConnection : public TComponent {
   bool FShouldShowPrompt = true;  // at the next implicit connect
   bool FDisconnecting = false;
   bool FInProcessDisconnect = false;  // because of a fatal error
+  bool FInErrorHandler = false;
 };
 
 // Runs an operation, and runs it again when the connection was lost and came back. `only`: for no other

@@ -88,7 +88,7 @@ class TCustomDADataSet : public TMemDataSet {
   // --- The text's clauses. Conditions and lists are SQL.
   const String& FilterSQL() const { return FFilterSQL; }  // an additional condition
   virtual void SetFilterSQL(const String& value);
-  String GetFinalSQL() { return GetFinalSQLText(); }
+  virtual String GetFinalSQL();
   String BaseSQL();  // without the conditions that were added
   virtual String GetFrom(const String& sql) const;
   virtual String GetWhere(const String& sql) const;
@@ -103,7 +103,6 @@ class TCustomDADataSet : public TMemDataSet {
   std::function<void(TCustomDADataSet&, bool result)> AfterExecute;
   std::function<void(TCustomDADataSet&, bool& cancel)> BeforeFetch;  // cancel ends the fetch
 
-  void SetIndexFieldNames(const String& value) override { TMemDataSet::SetIndexFieldNames(value); }
   void SetFiltered(bool value) override;
   void GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) override;
   std::unique_ptr<TStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
@@ -139,7 +138,6 @@ class TCustomDADataSet : public TMemDataSet {
   TField* GetFieldByDesc(const TFieldDesc& desc);
   const TFieldTypeMap& GetFieldTypeMap() const override;
   virtual TSQLParserClass GetParserClass() const { return &TSQLParser::Class; }
-  void RebuildLocalLinks() { UpdateLocalMDLinks(nullptr); }
 
  protected:
   void AfterConstruction() override;
@@ -164,10 +162,6 @@ class TCustomDADataSet : public TMemDataSet {
   virtual void DoAfterExecute(bool result);  // of the command
   virtual void DoBeforeFetch(bool& cancel);
   virtual void DoAfterFetch();
-  bool GetNextRecord() override;
-
-  virtual String GetFinalSQLText();
-  virtual void BeforeSetSQLText(String&) {}
 
   void InternalRefresh() override;
   void DataReopen() override;
@@ -189,15 +183,13 @@ class TCustomDADataSet : public TMemDataSet {
 
   Own<TDAMapRules> MakeDataTypeMap();
   void DoConnectionEvent(bool connecting);
-  void SetRecordSetHooks();
+  void PrepareExecution();
+  int AskRecordCount();
   void DoAfterExecFetch(bool result);
-  void FinishExecution(bool result);
-  void PrepareExecution(bool withValues);
-  void SetSQLTextKeepBase(const String& text);
-  TRecordKey GetCurrentKey();
-  bool LocateByKey(const TRecordKey& key);
-  void Requery(bool detail);
   void CommitImplicit();
+  void Requery();
+  TRecordKey GetCurrentKey();
+  bool LocateKey(const TRecordKey& key);
 
   TCustomDAConnection* FConnection = nullptr;
   TDATransaction* FTransaction = nullptr;
@@ -219,6 +211,7 @@ class TCustomDADataSet : public TMemDataSet {
   int FRowsAffected = -1;
   int FRecordCountTotal = 0;  // asked for at open
   bool FFetchCancelled = false;
+  bool FKeepBaseSQL = false;    // the text is being changed from it
   bool FMonitorLocked = false;  // an execution reports itself
 };
 

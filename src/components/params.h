@@ -91,6 +91,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   // --- One value. Getters of an array raise; setters end it.
   Variant Value() const;  // an array as an array of Variants
   void SetValue(const Variant& value);
+  const Variant& ScalarValue() const { return FValue; }  // without a copy; neither array nor object
   virtual bool IsNull() const;
   void Clear();  // null; the type stays
   void LoadFromStream(TStream& stream, TFieldType blobType);

@@ -65,12 +65,14 @@ class TCustomDASQL : public TComponent {
   void CheckConnection() { BeginConnection(false); }
   virtual void ConnectChange(bool close);
 
+  Own<TDAParams> CreateParams() { return CreateParamsObject(); }  // an empty list of the right kind
+
   // Sets the text without a look at its parameters or macros.
   void SetSQLText(const String& text, bool disableParamScan, bool disableMacroScan);
   virtual String GetFinalSQL();  // trimmed, with macros expanded
   void UpdateCommandSQL();       // sends the final text to the command
   void ResetSQL();               // the final text changed, though SQL did not
-  void ScanMacros(const String& sql) { FMacros.Scan(sql); }
+  void ScanMacros(const String& sql);
 
   const String& StoredProcName() const { return FStoredProcName; }
   bool StoredProcIsQuery() const { return FStoredProcIsQuery; }
@@ -134,14 +136,14 @@ class TCustomDASQL : public TComponent {
   Own<TCRCommand> FOwnCommand;  // unless a dataset has it
   TCRCommandClass FCommandClass;
   TConnectionUse<TCustomDASQL> FPrepareUse, FExecuteUse;
-  std::vector<TParamDesc*> FBoundDescs;  // of each parameter at the last WriteParams
+  std::vector<int> FBoundDescs;  // the description of each parameter at the last WriteParams
   int FIters = 1, FOffset = 0;
   String FStoredProcName;
   bool FStoredProcIsQuery = false, FProcCallBuilt = false;
   bool FParamCheck = true, FAutoCommit = false, FNonBlocking = false;
   bool FSQLPending = false;         // the command does not have the text yet
   bool FInternalSQLChange = false;  // the call of a procedure is being set
-  bool FNoMacroScan = false, FNoParamScan = false;
+  bool FNoMacroScan = false, FNoParamScan = false, FScanningMacros = false;
 };
 
 }  // namespace tervak

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "components/sql_monitor.h"
-#include "provider/transaction.h"
+#include "provider/connection.h"
 
 namespace tervak {
 
@@ -74,9 +74,11 @@ class TDATransaction : public TComponent {
 
  private:
   void PrepareTransaction(bool checkOnly);
+  void NotifyClients();
   void UnPrepareTransaction();
   void ReleaseUses();
   void CloseProviderTransaction();
+  void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation);
   void End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
   void Retain(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
   void AtSavepoint(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(const String&),

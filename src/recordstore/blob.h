@@ -121,6 +121,7 @@ class TBlob : public TSharedObject {
   // Once enabled, the first change keeps the value as it was: Commit drops it, Cancel brings it back.
   void EnableRollback() { FNeedRollback = true; }
   void DisableRollback() { FNeedRollback = false; }
+  bool RollbackEnabled() const { return FNeedRollback; }
   bool HasRollback() const { return static_cast<bool>(FRollback); }
   virtual void SaveToRollback();
   virtual void Commit() { FRollback = nullptr; }

@@ -1,0 +1,124 @@
+// TCustomDAConnection: the provider connection behind it.
+#include "components/dataset.h"
+
+namespace tervak {
+
+TCRCommandClass TCustomDAConnection::GetCommandClass() {
+  CreateInternalConnection();
+  return FIConnection->GetCommandClass();
+}
+
+const TCRRecordSetClass& TCustomDAConnection::GetRecordSetClass() {
+  CreateInternalConnection();
+  return FIConnection->GetRecordSetClass();
+}
+
+TCRTransactionClass TCustomDAConnection::GetTransactionClass() {
+  CreateInternalConnection();
+  return FIConnection->GetTransactionClass();
+}
+
+TCRMetaDataClass TCustomDAConnection::GetMetaDataClass() {
+  CreateInternalConnection();
+  return FIConnection->GetMetaDataClass();
+}
+
+Own<TCRRecordSet> TCustomDAConnection::CreateIRecordSet() {
+  Own<TCRRecordSet> recordSet = GetRecordSetClass().Make();
+  recordSet->SetConnection(FIConnection.get());
+  return recordSet;
+}
+
+void TCustomDAConnection::CreateInternalConnection() {
+  if (!FIConnection) SetInternalConnection(CreateIConnection());
+}
+
+Own<TCRConnection> TCustomDAConnection::CreateIConnection() {
+  Own<TCRConnection> connection = GetConnectionClass().Make();
+  SetupInternalConnection(*connection);
+  ApplyConnectionOptions(*connection);
+  return connection;
+}
+
+void TCustomDAConnection::SetupInternalConnection(TCRConnection& connection) {
+  connection.SetUsername(FUsername);
+  connection.SetPassword(FPassword);
+  connection.SetServer(FServer);
+  connection.IOHandler = FIOHandler;
+}
+
+void TCustomDAConnection::ApplyConnectionOptions(TCRConnection& connection) {
+  connection.SetProp(prAutoCommit, FAutoCommit);
+  connection.SetProp(prConvertEOL, Options.ConvertEOL());
+  connection.SetProp(prDisconnectedMode, Options.DisconnectedMode());
+  connection.SetProp(prEnableBCD, Options.EnableBCD());
+  connection.SetProp(prEnableFMTBCD, Options.EnableFMTBCD());
+  connection.SetProp(prDefaultSortType, int{Options.DefaultSortType()});
+  connection.OnCreateConnection = [this] { return CreateIConnection(); };
+}
+
+void TCustomDAConnection::SetInternalConnection(Own<TCRConnection> connection) {
+  TCRConnection* const plain = connection.get();
+  if (plain) {
+    plain->OnError = [this](EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+                            TConnLostCause& cause) {
+      HandleError(error, fail, reconnect, reexecute, attempt, cause);
+    };
+    plain->OnReconnectError = [this] { Disconnect(); };
+    plain->OnReconnectSuccess = [this] {
+      if (AfterConnect) AfterConnect(*this);
+    };
+    plain->Component = this;
+  }
+  ForEachClient<TCustomDASQL>([&](TCustomDASQL& statement) {
+    if (!statement.DataSet() && statement.Command()) statement.Command()->SetConnection(plain);
+  });
+  ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
+    if (dataSet.RecordSet()) dataSet.RecordSet()->SetConnection(plain);
+  });
+  FIConnection.swap(connection);  // the old one ends when nobody refers to it any more
+}
+
+void TCustomDAConnection::FreeInternalConnection() {
+  DetachTransactions();
+  SetInternalConnection(nullptr);
+}
+
+void TCustomDAConnection::PerformConnect() {
+  CreateInternalConnection();
+  const Operation operation(this, clConnect, true);
+  FDataTypeMap->WriteTo(FIConnection->GetMapRules());
+  FInternalTransaction->InitTransaction();
+  FIConnection->SetUsername(FUsername);
+  FIConnection->SetPassword(FPassword);
+  FIConnection->SetServer(FServer);
+  Monitored(
+      GetSQLMonitor(), TMonitorEvent::kConnect, *this, [] { return String(); }, nullptr, u"",
+      [&] { FIConnection->Connect(); });
+}
+
+void TCustomDAConnection::PerformDisconnect() {
+  Quietly([&] { CloseTransactions(); });
+  if (!Connected()) return;
+  Monitored(
+      GetSQLMonitor(), TMonitorEvent::kDisconnect, *this, [] { return String(); }, nullptr, u"",
+      [&] { FIConnection->Disconnect(); });
+}
+
+void TCustomDAConnection::CloseTransactions() {
+  const std::vector<TDATransaction*> transactions = FTransactions;
+  for (TDATransaction* transaction : transactions) transaction->CloseByDefaultAction(true);
+  DetachTransactions();
+}
+
+void TCustomDAConnection::DetachTransactions() {
+  if (!FIConnection) return;
+  for (TDATransaction* transaction : FTransactions) {
+    if (transaction->UsesConnectionTransaction)
+      transaction->ReleaseInternalTransaction();
+    else
+      transaction->DetachProviderConnection(*FIConnection);
+  }
+}
+
+}  // namespace tervak

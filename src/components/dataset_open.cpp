@@ -1,0 +1,206 @@
+// TCustomDADataSet: preparing, opening, fetching and executing.
+#include "components/dataset.h"
+
+namespace tervak {
+
+// --- Prepare
+
+void TCustomDADataSet::Prepare() {
+  if (Prepared() || Active()) return;
+  TConnectionUse use(*this);
+  if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
+  Monitored(
+      Monitor(), TMonitorEvent::kPrepare, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
+      [&] {
+        FCommand->WriteParams(Service()->NeedParamValuesOnPrepare());
+        FDataTypeMap->WriteTo(FIRecordSet->MapRules());
+        TMemDataSet::Prepare();
+        Variant described;
+        FICommand->GetProp(prUseDescribedParams, described);
+        if (described.ToBoolean()) FCommand->UpdateParamsFromDescs();
+      });
+  FPrepareUse = std::move(use);
+}
+
+void TCustomDADataSet::UnPrepare() {
+  const auto use = std::move(FPrepareUse);
+  if (!Prepared()) return TMemDataSet::UnPrepare();
+  Monitored(
+      Monitor(), TMonitorEvent::kUnprepare, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
+      [&] { TMemDataSet::UnPrepare(); });
+}
+
+// --- Open
+
+// What every execution sends besides the text.
+void TCustomDADataSet::PrepareExecution() {
+  FCommand->CheckProcCall(1);
+  FCommand->WriteParams(true);
+  FDataTypeMap->WriteTo(FIRecordSet->MapRules());
+}
+
+int TCustomDADataSet::AskRecordCount() {
+  if (GetFetchAll() && !GetNonBlocking()) return 0;
+  return Options.QueryRecCount ? Service()->GetRecCount() : 0;
+}
+
+void TCustomDADataSet::OpenCursor(bool infoOnly) {
+  FKeyFieldsCache.clear();
+  // The connection stays in use until the dataset is open, and by the cursor until all rows are fetched.
+  const TConnectionUse use(*this);
+  TCustomDAConnection* const connection = UsedConnection();
+  RunWithFailOver(connection, clOpen, connection->CanReconnect(), false, [&] {
+    if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
+    FRecordCountTotal = AskRecordCount();
+    if (!infoOnly) FCursorUse = TConnectionUse(*this);
+    if (!IsQuery() || Prepared()) DoBeforeExecute();
+    PrepareExecution();
+    try {
+      TMemDataSet::OpenCursor(infoOnly);
+    } catch (const EFailOver&) {
+      Quietly([&] { TMemDataSet::CloseCursor(); });  // what was open before the loss
+      throw;
+    }
+  });
+  Variant onOpen, rows = -1;
+  FICommand->GetProp(prRowsProcessedOnOpen, onOpen);
+  if (onOpen.ToBoolean()) FICommand->GetProp(prRowsProcessed, rows);
+  FRowsAffected = rows.ToInt32();
+}
+
+void TCustomDADataSet::InternalOpen() {
+  if (Prepared())
+    for (const TField* field : Fields())
+      if (field->FieldKind != fkData) FIRecordSet->NeedDescribe = true;
+  if (!Prepared() && Options.AutoPrepare()) Prepare();
+  Monitored(
+      Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
+      [&] {
+        TMemDataSet::InternalOpen();
+        Service()->InitFields();
+      });
+  FRecBufReferences = FUniDirectional;
+}
+
+void TCustomDADataSet::DoAfterOpen() {
+  FOpenTableName = TableName();
+  TMemDataSet::DoAfterOpen();
+}
+
+void TCustomDADataSet::CloseCursor() {
+  const auto use = std::move(FCursorUse);
+  TMemDataSet::CloseCursor();
+  if (!Prepared() || FIRecordSet->FieldListDependsOnParams()) FieldDefs.Updated = false;
+}
+
+void TCustomDADataSet::InternalClose() {
+  try {
+    TMemDataSet::InternalClose();
+  } catch (const EDAError& error) {
+    if (!error.IsFatalError()) throw;  // a lost connection has closed it
+  }
+}
+
+// --- Fetch
+
+void TCustomDADataSet::DoBeforeFetch(bool& cancel) {
+  if (BeforeFetch) BeforeFetch(*this, cancel);
+  FFetchCancelled = cancel;
+}
+
+void TCustomDADataSet::DoAfterFetch() {
+  if (AfterFetch && (!GetFetchAll() || FICommand->GetCursorState() == csFetched)) AfterFetch(*this);
+  if (FIRecordSet->IsFetchIdle()) FCursorUse.End();
+}
+
+void TCustomDADataSet::DoAfterScroll() {
+  if (std::exchange(FFetchCancelled, false)) {
+    UpdateCursorPos();
+    Resync();
+  }
+  TMemDataSet::DoAfterScroll();
+}
+
+bool TCustomDADataSet::IsQuery() const { return FIRecordSet && FIRecordSet->RowsReturn(); }
+
+bool TCustomDADataSet::IsExecuting() const { return FICommand && FICommand->Executing; }
+
+bool TCustomDADataSet::IsAllFetched() const {
+  if (!FICommand) return false;
+  const TCursorState state = FICommand->GetCursorState();
+  return state == csFetched || (Active() && !IsExecuting() && state == csInactive);
+}
+
+void TCustomDADataSet::BreakExec() {
+  if (!FIRecordSet) return;
+  FICommand->BreakExec();
+  FIRecordSet->BreakFetch();
+}
+
+// --- Execute
+
+void TCustomDADataSet::ExecCommand(int iters, int offset) { FIRecordSet->ExecCommand(iters, offset); }
+
+void TCustomDADataSet::ExecuteIters(int iters, int offset) {
+  if (IsExecuting()) return;
+  // Ends here, or in DoAfterExecute when the command runs on in the background.
+  FExecuteUse = TConnectionUse(*this);
+  try {
+    Close();
+    RunWithFailOver(UsedConnection(), clExecute, true, true, [&] {
+      if (Options.AutoPrepare()) Prepare();
+      if (FICommand->SQLType == stUndetected) FICommand->ParseSQLType();
+      if (IsQuery()) return Open();
+      DoBeforeExecute();
+      if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
+      PrepareExecution();
+      Monitored(
+          Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
+          [&] {
+            struct TLocked {
+              bool& Flag;
+              const bool Saved = std::exchange(Flag, true);
+              ~TLocked() { Flag = Saved; }
+            };
+            const TLocked locked{FMonitorLocked};
+            ExecCommand(iters, offset);
+            if (IsQuery() && !IsExecuting()) Open();
+          });
+    });
+  } catch (...) {
+    if (!IsExecuting()) Quietly([&] { FExecuteUse.End(); });
+    throw;
+  }
+  if (!IsExecuting()) FExecuteUse.End();
+}
+
+void TCustomDADataSet::DoBeforeExecute() {
+  if (BeforeExecute) BeforeExecute(*this);
+}
+
+void TCustomDADataSet::CommitImplicit() {
+  TCustomDAConnection* const connection = UsedConnection();
+  if (connection && connection->IsMultipleTransactionsSupported())
+    GetUsedTransaction()->CommitImplicit(connection->AutoCommit() && FAutoCommit);
+}
+
+void TCustomDADataSet::DoAfterExecute(bool result) {
+  const bool query = IsQuery();
+  if (result) {
+    FCommand->ReadOutParams();
+    Variant rows;
+    FICommand->GetProp(prRowsProcessed, rows);
+    FRowsAffected = rows.ToInt32();
+  }
+  if (!query) CommitImplicit();
+  if (GetNonBlocking()) FExecuteUse.End();
+  // A query is done when its first rows are there.
+  if (AfterExecute && !(query && result)) AfterExecute(*this, result);
+}
+
+void TCustomDADataSet::DoAfterExecFetch(bool result) {
+  if (result) FCommand->ReadOutParams();
+  if (AfterExecute) AfterExecute(*this, result);
+}
+
+}  // namespace tervak

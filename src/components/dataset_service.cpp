@@ -1,0 +1,137 @@
+#include "components/dataset_service.h"
+
+#include <algorithm>
+
+#include "components/dataset.h"
+#include "recordstore/xml_writer.h"
+
+namespace tervak {
+
+[[noreturn]] static void RefuseUpdate(const TComponent& dataSet) {
+  DatabaseError(u"Writing changes to the database is not supported", &dataSet);
+}
+bool TDADataSetUpdater::PerformAppend() { RefuseUpdate(FDataSet); }
+bool TDADataSetUpdater::PerformDelete() { RefuseUpdate(FDataSet); }
+bool TDADataSetUpdater::PerformUpdate() { RefuseUpdate(FDataSet); }
+
+TDADataSetService::TDADataSetService(TMemDataSet& dataSet)
+    : TDataSetService(dataSet), FDADataSet(dynamic_cast<TCustomDADataSet&>(dataSet)) {}
+
+void TDADataSetService::CreateDataSetUpdater() { SetUpdater(New<TDADataSetUpdater>(*this)); }
+
+TCRRecordSet* TDADataSetService::RecordSet() const { return FDADataSet.RecordSet(); }
+
+bool TDADataSetService::SetProp(int propId, const Variant& value) {
+  if (propId != prKeySequence) return TDataSetService::SetProp(propId, value);
+  FKeySequence = value.ToString();
+  return true;
+}
+
+bool TDADataSetService::GetProp(int propId, Variant& value) {
+  if (propId != prKeySequence) return TDataSetService::GetProp(propId, value);
+  value = FKeySequence;
+  return true;
+}
+
+void TDADataSetService::WriteFieldXMLAttributes(TField& field, const TFieldDesc& desc, const String& name,
+                                                XmlTextWriter& writer) {
+  TDataSetService::WriteFieldXMLAttributes(field, desc, name, writer);
+  const auto* column = dynamic_cast<const TCRFieldDesc*>(&desc);
+  if (column && column->TableInfo && !column->TableInfo->TableName.empty())
+    writer.WriteAttributeString(u"rs:basetable", column->TableInfo->TableName);
+}
+
+// --- Fields
+
+void TDADataSetService::LinkFieldDescs() {
+  if (!FFieldsLinked && RecordSet()) {
+    RecordSet()->InitUpdatingTable();
+    RecordSet()->MarkUpdatingTableFields();
+    FFieldsLinked = true;
+  }
+  TDataSetService::LinkFieldDescs();
+}
+
+void TDADataSetService::ResetUpdatingTable() {
+  FFieldsLinked = false;
+  if (RecordSet()) RecordSet()->ClearUpdatingTable();
+}
+
+void TDADataSetService::UpdatingTableChanged() {
+  SetFieldsReadOnlyByUpdatingTable();
+  InitUpdatingTableFields();
+}
+
+void TDADataSetService::UpdateCanModify() {
+  FCanModify = false;
+  for (const TField* field : FDADataSet.Fields()) FCanModify = FCanModify || !field->ReadOnly;
+}
+
+bool TDADataSetService::IsUpdateAllowed() {
+  return !FDADataSet.ReadOnly() && !FDADataSet.UniDirectional() &&
+         (FDADataSet.LocalUpdate() || (FDADataSet.CachedUpdates() && FDADataSet.OnUpdateRecord));
+}
+
+void TDADataSetService::InitUpdatingTableFields() {
+  UpdateCanModify();
+  if (FDADataSet.Options.DefaultValues()) FillFieldDefaults();
+}
+
+void TDADataSetService::FillFieldDefaults() {
+  for (TField* field : FDADataSet.Fields())
+    if (field->FieldKind == fkData)
+      if (const auto* desc = dynamic_cast<TCRFieldDesc*>(FDADataSet.GetFieldDesc(*field)))
+        field->DefaultExpression = desc->DefaultExpr;
+}
+
+void TDADataSetService::InitFields() {
+  TCRRecordSet* const recordSet = RecordSet();
+  if (!recordSet) return;
+  InitUpdatingTableFields();
+  for (TField* field : FDADataSet.Fields()) {
+    if (field->FieldKind != fkData) continue;
+    const auto* desc = dynamic_cast<TCRFieldDesc*>(FDADataSet.GetFieldDesc(*field));
+    if (!desc) continue;
+    InitFieldOrigin(*field, *desc);
+    if (desc->IsAutoIncrement) field->AutoGenerateValue = arAutoInc;
+  }
+  if (FDADataSet.DefaultFields())
+    for (TField* field : GetHiddenFields()) {
+      field->Visible = false;
+      field->ReadOnly = true;
+    }
+  if (Trim(FKeySequence).empty()) {
+    recordSet->ClearFirstKeyField();
+    return;
+  }
+  recordSet->DetectFirstKeyField();
+  if (const TFieldDesc* key = recordSet->FirstKeyField())
+    if (TField* field = FDADataSet.GetFieldByDesc(*key)) field->Required = false;
+}
+
+void TDADataSetService::InitFieldOrigin(TField& field, const TCRFieldDesc& desc) {
+  const TFieldOrigins origins = FDADataSet.Options.FieldOrigins();
+  if (origins == foNone) return;
+  field.Origin = desc.ActualName();
+  if (!desc.TableInfo || origins == foField) return;
+  const String& table =
+      origins == foTableAliasAndField ? desc.TableInfo->TableAlias : desc.TableInfo->TableName;
+  const String prefix = FDADataSet.GetSQLInfo().NormalizeName(table);
+  if (!prefix.empty()) field.Origin = prefix + u"." + field.Origin;
+}
+
+void TDADataSetService::SetFieldsReadOnlyByUpdatingTable() {
+  TCRRecordSet* const recordSet = RecordSet();
+  if (!recordSet || FDADataSet.ReadOnly() || !FDADataSet.Options.SetFieldsReadOnly()) return;
+  const TFieldDescArray writable = recordSet->GetDataFieldDescs();
+  for (TField* field : FDADataSet.Fields()) {
+    if (field->FieldKind != fkData) continue;
+    TFieldDesc* const desc = FDADataSet.GetFieldDesc(*field);
+    const TFieldDesc* root = desc;
+    while (root && root->ParentField()) root = root->ParentField();
+    field->ReadOnly = std::find(writable.begin(), writable.end(), root) == writable.end();
+    if (desc) desc->ReadOnly = field->ReadOnly;
+  }
+}
+
+}  // namespace tervak

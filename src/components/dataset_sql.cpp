@@ -1,0 +1,283 @@
+// TCustomDADataSet: the text that is sent, following a master, and refreshing.
+#include <algorithm>
+
+#include "common/sql_text.h"
+#include "common/variant_equal.h"
+#include "components/dataset.h"
+
+namespace tervak {
+
+static const String MacroText(1, TMacros::MacroChar);
+
+// --- Clauses
+
+String TCustomDADataSet::GetFrom(const String& sql) const {
+  return tervak::GetFrom(sql, GetParserClass(), false, MacroText);
+}
+String TCustomDADataSet::GetWhere(const String& sql) const {
+  return tervak::GetWhere(sql, GetParserClass(), false, MacroText);
+}
+String TCustomDADataSet::AddWhereCondition(const String& sql, const String& condition) const {
+  return AddWhere(sql, condition, GetParserClass(), false, MacroText);
+}
+String TCustomDADataSet::DeleteWhereCondition(const String& sql) const {
+  return SetWhere(sql, {}, GetParserClass(), false);
+}
+String TCustomDADataSet::GetOrderBy(const String& sql) const {
+  return tervak::GetOrderBy(sql, GetParserClass());
+}
+String TCustomDADataSet::SetOrderBy(const String& sql, const String& fields) const {
+  return tervak::SetOrderBy(sql, fields, GetParserClass());
+}
+
+void TCustomDADataSet::AppendWhere(const String& condition) {
+  const String sql = Trim(SQL().Text());
+  const String changed = AddWhereCondition(sql, condition);
+  if (changed == sql) return;
+  const String base = FBaseSQL.empty() ? SQL().Text() : FBaseSQL;
+  struct TKeep {
+    bool& Flag;
+    const bool Saved = std::exchange(Flag, true);
+    ~TKeep() { Flag = Saved; }
+  };
+  const TKeep keep{FKeepBaseSQL};
+  SetSQL(changed);
+  FBaseSQL = base;
+}
+
+String TCustomDADataSet::BaseSQL() {
+  const String sql = FBaseSQL.empty() ? SQL().Text() : FBaseSQL;
+  return Macros().Count() ? Macros().Expand(sql) : sql;
+}
+
+// The statement's text, the additional condition, and the link to the master.
+String TCustomDADataSet::GetFinalSQL() {
+  String sql = FCommand->GetFinalSQL();
+  if (!FFilterSQL.empty()) sql = AddWhereCondition(sql, FFilterSQL);
+  if (!HasLocalMDFields() || Options.LocalMasterDetail()) return sql;
+
+  const TSQLInfo& info = GetSQLInfo();
+  String condition;
+  size_t m = 0, d = 0;
+  while (m < MasterFields().size() && d < DetailFields().size()) {
+    const String master = info.NormalizeName(ExtractFieldName(MasterFields(), m),
+                                             Options.QuoteNames() && info.ParamQuoteAllowed());
+    const String detail = info.NormalizeName(ExtractFieldName(DetailFields(), d), Options.QuoteNames());
+    if (master.empty() || detail.empty()) break;
+    if (!condition.empty()) condition += u" AND ";
+    const String equal = detail + u" = :" + master;
+    condition += Options.MasterFieldsNullable() ? u" ( ( " + equal + u" ) OR ( ( " + detail +
+                                                      u" IS NULL ) AND ( :" + master + u" IS NULL ) ) )"
+                                                : equal;
+  }
+  return condition.empty() ? sql : AddWhereCondition(sql, condition);
+}
+
+// --- Changes of the text
+
+void TCustomDADataSet::StatementChanged(bool byApplication, bool keepBaseSQL) {
+  Close();
+  UnPrepare();
+  FieldDefs.Updated = false;
+  FKeyFieldsCache.clear();
+  FOpenTableName.clear();
+  if (Service()) Service()->ResetUpdatingTable();
+  if (byApplication && FICommand) {
+    FICommand->SetCursorState(csInactive);
+    FICommand->CommandType = ctUnknown;
+  }
+  if (keepBaseSQL || FKeepBaseSQL) return;
+  FBaseSQL.clear();
+  FConditions.ForgetBaseSQL();
+}
+
+void TCustomDADataSet::ScanMacros() {
+  if (!FCommand) return;
+  String sql = SQL().Text();
+  for (const auto& lines : FUpdateSQL)
+    if (lines) sql += lines->Text();
+  FCommand->ScanMacros(sql);
+}
+
+void TCustomDADataSet::ResetSQL() { FCommand->ResetSQL(); }
+
+void TCustomDADataSet::SetFilterSQL(const String& value) {
+  const String text = Trim(value);
+  if (text == FFilterSQL) return;
+  const bool wasActive = Active();
+  const String old = std::exchange(FFilterSQL, text);
+  try {
+    Close();
+    UnPrepare();
+    ResetSQL();
+    if (wasActive) Open();
+  } catch (...) {
+    FFilterSQL = old;
+    Quietly([&] { ResetSQL(); });
+    throw;
+  }
+}
+
+void TCustomDADataSet::RefreshDetail() {
+  if (Options.LocalMasterDetail()) return TMemDataSet::RefreshDetail();
+  const bool wasActive = Active();
+  Close();
+  UnPrepare();
+  ResetSQL();
+  if (wasActive) Open();
+}
+
+// --- Following a master
+
+String TCustomDADataSet::ExtractFieldName(StringView names, size_t& position) {
+  TSQLObjectInfo info;
+  GetSQLInfo().SplitObjectName(TMemDataSet::ExtractFieldName(names, position), info);
+  return GetSQLInfo().UnQuote(info.Name);
+}
+
+// The master's field for a parameter: by the name of the field, else by that of its column.
+static TField* FindMasterField(TDataSet& master, const String& name) {
+  if (TField* field = master.FindField(name)) return field;
+  auto* dataSet = dynamic_cast<TCustomDADataSet*>(&master);
+  const TFieldDesc* desc = dataSet && dataSet->RecordSet() ? dataSet->Data()->FindField(name) : nullptr;
+  return desc ? dataSet->GetFieldByDesc(*desc) : nullptr;
+}
+
+bool TCustomDADataSet::SetMasterParams(TField* changed) {
+  if (Options.LocalMasterDetail()) return SetLocalMDLinks(changed);
+  if (!IsMasterActive()) return false;
+  TDataSet& master = *MasterSource()->DataSet();
+  bool differs = false;
+  for (int i = 0; i < static_cast<int>(Params().Count()); ++i) {
+    TDAParam& param = Params()[i];
+    TField* const field = FindMasterField(master, GetSQLInfo().UnQuote(param.Name));
+    if (!field) continue;
+    if (param.IsObjectDataType(field->DataType())) {
+      auto* dataSet = dynamic_cast<TMemDataSet*>(&master);
+      TBlob* const blob = dataSet ? dataSet->GetBlob(*field) : nullptr;
+      param.SetDataType(field->DataType());
+      differs |= param.GetParamObject() != blob;
+      if (blob)
+        param.SetParamObject(blob);
+      else
+        param.Clear();
+    } else {
+      const Variant value = field->Value();
+      const Variant& present = param.ScalarValue();
+      if (!Active() || !(present.IsClear() ? value.IsClear() : VarEqual(present, value))) {
+        param.AssignFieldValue(*field, value);
+        differs = true;
+      }
+    }
+    if (param.ParamType == ptUnknown) param.ParamType = ptInput;
+  }
+  return differs;
+}
+
+void TCustomDADataSet::GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) {
+  if (!IsMasterActive() || Params().Count() == 0) return TMemDataSet::GetDetailLinkFields(master, detail);
+  master.clear();
+  detail.clear();
+  for (int i = 0; i < static_cast<int>(Params().Count()); ++i) {
+    TField* const field = MasterSource()->DataSet()->FindField(Params()[i].Name);
+    if (!field) continue;
+    master.push_back(field);
+    if (TField* own = FindField(field->FieldName())) detail.push_back(own);
+  }
+}
+
+void TCustomDADataSet::DoDetailTimer() {
+  TMemDataSet::DoDetailTimer();
+  if (Options.LocalMasterDetail() || !Active()) return;
+  DoBeforeRefresh();
+  CheckBrowseMode();
+  UpdateCursorPos();
+  CursorPosChanged();
+  Requery();
+  ClearBuffers();
+  InternalFirst();
+  Resync();
+  DoAfterRefresh();
+}
+
+// --- Refresh
+
+void TCustomDADataSet::DataReopen() {
+  const bool full = FIRecordSet->IsFullReopen();
+  const int size = GetRecordSize();
+  FIRecordSet->Reopen();
+  if (size != GetRecordSize()) {  // the buffers no longer fit
+    Close();
+    Open();
+  } else if (full) {
+    Service()->LinkFieldDescs();
+  }
+}
+
+// Executes the statement again and fills the store anew. When that fails the dataset is closed.
+void TCustomDADataSet::Requery() {
+  const TConnectionUse use(*this);
+  TCustomDAConnection* const connection = UsedConnection();
+  try {
+    RunWithFailOver(connection, clRefresh, connection->CanReconnect(), false, [&] {
+      FRecordCountTotal = AskRecordCount();
+      FCursorUse = TConnectionUse(*this);
+      DoBeforeExecute();
+      FCommand->WriteParams(true);
+      Monitored(
+          Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"Refresh",
+          [&] { TMemDataSet::InternalRefresh(); });
+    });
+  } catch (...) {
+    Quietly([&] { Close(); });
+    throw;
+  }
+  FRowsAffected = -1;
+}
+
+struct TCustomDADataSet::TRecordKey {  // of a record, to find it again
+  std::vector<String> Names;
+  Variant::Array Values;
+};
+
+TCustomDADataSet::TRecordKey TCustomDADataSet::GetCurrentKey() {
+  TRecordKey key;
+  if (!HasRecord()) return key;
+  TFieldDescArray descs = FIRecordSet->GetKeyFieldDescs();
+  if (descs.empty()) descs = FIRecordSet->GetDataFieldDescs();
+  for (const TFieldDesc* desc : descs) {
+    if (desc->IsBlob() || desc->IsObject()) continue;
+    key.Names.push_back(desc->Name());
+    key.Values.push_back(FIRecordSet->GetMappedFieldAsVariant(desc, ActiveBuffer()));
+  }
+  return key;
+}
+
+// Puts the store's cursor on the record.
+bool TCustomDADataSet::LocateKey(const TRecordKey& key) {
+  std::vector<TFieldDesc*> descs;
+  for (const String& name : key.Names) {
+    TFieldDesc* const desc = FIRecordSet->FindField(name);
+    if (!desc) return false;
+    descs.push_back(desc);
+  }
+  return LocateRecord(std::move(descs), key.Values, 0, false);
+}
+
+void TCustomDADataSet::InternalRefresh() {
+  const TRecordKey key = GetCurrentKey();
+  Requery();
+  if (!Active()) return;
+  ClearBuffers();
+  if (FUniDirectional || !LocateKey(key)) InternalFirst();
+}
+
+void TCustomDADataSet::SetFiltered(bool value) {
+  const TRecordKey key = Active() && value != Filtered() ? GetCurrentKey() : TRecordKey();
+  TMemDataSet::SetFiltered(value);
+  if (key.Names.empty() || !LocateKey(key)) return;
+  Resync(true);
+  DoAfterScroll();
+}
+
+}  // namespace tervak

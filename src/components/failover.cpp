@@ -1,0 +1,105 @@
+// TCustomDAConnection: what becomes of a lost connection.
+//
+// The provider calls HandleError for every error before it raises it. For a lost connection the answer is
+// whether to reconnect, and whether the operation that was under way is to run again.
+#include <algorithm>
+
+#include "components/dataset.h"
+
+namespace tervak {
+
+TCustomDAConnection::Operation::Operation(TCustomDAConnection* connection, TConnLostCause cause,
+                                          bool allowFailOver)
+    : FConnection(connection && connection->Options.LocalFailover ? connection : nullptr) {
+  if (FConnection) FConnection->FOperations.push_back({cause, allowFailOver});
+}
+
+TCustomDAConnection::Operation::~Operation() {
+  if (FConnection && !FConnection->FOperations.empty()) FConnection->FOperations.pop_back();
+}
+
+bool TCustomDAConnection::CanReconnect() const {
+  return std::none_of(FTransactions.begin(), FTransactions.end(),
+                      [](const TDATransaction* transaction) { return transaction->Active(); });
+}
+
+void TCustomDAConnection::RestoreTransactions() {
+  const std::vector<TDATransaction*> transactions = FTransactions;
+  for (TDATransaction* transaction : transactions) transaction->RestoreAfterLoss();
+}
+
+TConnLostCause TCustomDAConnection::GetConnLostCause() const {
+  TConnLostCause cause = clUnknown;
+  bool allow = true;
+  for (auto operation = FOperations.rbegin(); operation != FOperations.rend(); ++operation) {
+    if (operation->Cause > cause) {
+      cause = operation->Cause;
+      allow = operation->AllowFailOver;
+    }
+    if (cause != clConnect) continue;
+    if (FShouldShowPrompt) cause = clUnknown;  // the user's own connect: it was never there
+    break;
+  }
+  if (!allow) return clUnknown;
+  const bool needsReconnect =
+      cause == clExecute || cause == clOpen || cause == clServiceQuery || cause == clTransStart;
+  return needsReconnect && !CanReconnect() ? clUnknown : cause;
+}
+
+// Whether a reconnect would lose something that a component still has on the server.
+bool TCustomDAConnection::BlocksReconnect(TComponent* component, TConnLostCause cause) const {
+  bool blocks = false;
+  ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
+    const bool repeated = &dataSet == component && (cause == clOpen || cause == clRefresh);
+    blocks |= dataSet.Prepared() || (dataSet.Active() && !dataSet.FetchAll() && !dataSet.IsAllFetched() &&
+                                     cause != clTransStart && !repeated);
+  });
+  ForEachClient<TCustomDASQL>([&](TCustomDASQL& statement) {
+    blocks |= !statement.DataSet() && statement.Prepared() && !statement.Executing();
+  });
+  return blocks;
+}
+
+void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute,
+                                      int attempt, TConnLostCause& cause) {
+  struct TInHandler {
+    bool& Flag;
+    const bool Saved = std::exchange(Flag, true);
+    ~TInHandler() { Flag = Saved; }
+  };
+  const TInHandler inHandler{FInErrorHandler};
+  const bool fatal = error.IsFatalError();
+  const bool repeats = Options.LocalFailover;
+  cause = clUnknown;
+  if (GetSQLMonitor().HasMonitor()) GetSQLMonitor().DBError(error);
+
+  if (fatal) {
+    cause = GetConnLostCause();
+    const bool wanted = attempt == 0 ? Connected() : repeats;
+    reconnect = (wanted || (Options.DisconnectedMode() && cause == clConnect)) &&
+                (CanReconnect() || cause == clConnectionApply) && !BlocksReconnect(error.Component, cause);
+  }
+  if (reconnect && repeats) {
+    TRetryMode mode = cause != clUnknown && cause != clExecute ? rmReconnectExecute : rmRaise;
+    if (OnConnectionLost)
+      OnConnectionLost(*this, error.Component, cause, mode);
+    else if (attempt > 0)
+      std::this_thread::sleep_for(std::chrono::seconds(1));  // the server may take a while to come back
+    reconnect = mode != rmRaise;
+    reexecute = reconnect && (cause == clConnect || (mode == rmReconnectExecute && cause != clUnknown));
+    fail = !reexecute;
+  }
+  if (!reexecute && OnError) OnError(*this, error, fail);
+  if (!fatal) return;
+
+  if (FIConnection) FIConnection->IsValid = false;
+  if (attempt > 0) return;
+  const std::vector<TDATransaction*> transactions = FTransactions;
+  for (TDATransaction* transaction : transactions) transaction->CloseOnLoss();
+  if (reconnect || FInProcessDisconnect) return;
+  FInProcessDisconnect = true;
+  Quietly([&] { Disconnect(); });
+  FInProcessDisconnect = false;
+}
+
+}  // namespace tervak

@@ -1,0 +1,216 @@
+// TCustomDASQL: between the parameters and the provider's descriptions of them.
+#include <cmath>
+
+#include "components/sql_statement.h"
+#include "runtime/format_settings.h"
+
+namespace tervak {
+
+namespace {
+
+bool IsMemo(TFieldType type) {
+  return type == ftMemo || type == ftFmtMemo || type == ftOraClob || type == ftWideMemo;
+}
+bool IsLob(TFieldType type) {
+  return IsMemo(type) || type == ftBlob || type == ftGraphic || type == ftOraBlob;
+}
+bool HasSize(TFieldType type) {
+  return type == ftString || type == ftBytes || type == ftVarBytes || type == ftFixedChar ||
+         type == ftWideString || type == ftFixedWideChar;
+}
+bool IsInput(TParamType type) { return type == ptUnknown || type == ptInput || type == ptInputOutput; }
+
+// The line ends of a value change on its way, which is no change by the application.
+void ConvertLineEnds(TSharedObject* object, void (TBlob::*convert)()) {
+  auto* blob = dynamic_cast<TBlob*>(object);
+  if (!blob) return;
+  const bool rollback = blob->RollbackEnabled();
+  blob->DisableRollback();
+  (blob->*convert)();
+  if (rollback) blob->EnableRollback();
+}
+
+// The description of a name; the one at `hint` is tried first.
+int FindDesc(const TParamDescs& descs, StringView name, int hint) {
+  if (hint < descs.Count() && AnsiSameText(descs[hint].GetName(), name)) return hint;
+  for (int i = 0; i < descs.Count(); ++i)
+    if (AnsiSameText(descs[i].GetName(), name)) return i;
+  return -1;
+}
+
+}  // namespace
+
+void TCustomDASQL::WriteParams(bool withValues) {
+  TParamDescs& descs = FCommand->Params;
+  const bool byName = FParams->Binding == pbByName;
+  const int count = static_cast<int>(FParams->Count());
+  FBoundDescs.resize(static_cast<size_t>(count));
+  for (int i = 0; i < count; ++i) {
+    TDAParam& param = (*FParams)[i];
+    int index = byName && !param.Name.empty() ? FindDesc(descs, param.Name, i) : i < descs.Count() ? i : -1;
+    if (index < 0) {
+      FCommand->AddParam();
+      index = descs.Count() - 1;
+    }
+    FBoundDescs[static_cast<size_t>(i)] = index;
+    AssignParamToDesc(descs[index], param);
+    if (withValues) AssignParamValueToDesc(descs[index], param);
+  }
+  if (!byName)
+    while (descs.Count() > count) descs.Delete(descs.Count() - 1);
+  FParams->Binding = pbByPosition;
+  for (TDAParamInfo& info : FCommand->ParamsInfo)
+    if (!info.ParamRef && !info.ParamName.empty()) info.ParamRef = descs.FindParam(info.ParamName);
+}
+
+void TCustomDASQL::AssignParamToDesc(TParamDesc& desc, TDAParam& param) {
+  if (desc.GetName() != param.Name) desc.SetName(param.Name);
+  desc.SetDataType(GetFieldTypeMap().GetDataType(param.DataType(), param.SubDataType));
+  desc.SetSubDataType(param.SubDataType);
+  desc.SetNational(param.National);
+  if (param.Encryptor || desc.GetEncryptor()) desc.SetEncryptor(param.Encryptor);
+  desc.SetParamType(param.ParamType);
+  desc.SetIsBound(param.Bound);
+  desc.SetArraySize(param.ArraySize());
+  desc.SetPrecision(param.Precision);
+  desc.SetScale(param.NumericScale);
+  desc.SetSize(GetParamSize(desc, param));
+}
+
+int TCustomDASQL::GetParamSize(TParamDesc& desc, TDAParam& param) {
+  if (param.Size != 0 || !HasSize(param.DataType())) return param.Size;
+  int size = 0;
+  const bool inputOnly =
+      param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput());
+  if (inputOnly && param.ArraySize() <= 1) {
+    const Variant& value = param.ScalarValue();
+    if (value.Type() == varByteArray)
+      size = static_cast<int>(value.ByteArray().size());
+    else if (value.IsStr())
+      size = std::max(static_cast<int>(AnsiLength(value.ToString())), 1);
+    size = std::max(size, desc.GetMinDefaultSize());
+  }
+  if (size == 0) size = desc.GetMaxStringSize(UsedConnection()->InternalConnection());
+  return size;
+}
+
+void TCustomDASQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
+  const bool convertEOL = UsedConnection()->Options.ConvertEOL();
+  if (param.ArraySize() > 1) {
+    if (param.IsObject())
+      desc.SetObjectArr(&param.ValueArray());
+    else
+      desc.SetValueArr(&param.ValueArray());
+    return;
+  }
+  if (param.IsObject()) {
+    TSharedObject* const object = param.GetNativeParamObject(param.GetParamObject());
+    if (auto* blob = dynamic_cast<TBlob*>(object);
+        blob && IsLob(param.DataType()) && (param.ParamType == ptOutput || param.ParamType == ptResult)) {
+      blob->FreeBlob();
+      blob->Clear();
+    }
+    if (convertEOL && IsInput(param.ParamType) &&
+        (IsMemo(param.DataType()) || (param.DataType() == ftBlob && ConvertBlobParamEOL())))
+      ConvertLineEnds(object, &TBlob::RemoveCR);
+    desc.SetObject(object);
+    desc.SetNull(param.IsNull());
+    return;
+  }
+  desc.SetConvertEOL(convertEOL);
+  if (!IsInput(param.ParamType)) return;
+  const Variant& value = param.ScalarValue();
+  if (value.IsStr() && param.DataType() == ftDate)
+    desc.SetValue(Variant::Date(std::trunc(StrToDateTime(value.ToString()))));
+  else if (value.IsStr() && (desc.GetDataType() == dtBytes || desc.GetDataType() == dtVarBytes))
+    desc.SetValue(value.ToBytes());
+  else
+    desc.SetValue(value);
+}
+
+void TCustomDASQL::ReadOutParams() {
+  Assert(FCommand != nullptr);
+  Variant pending;
+  FCommand->GetProp(prOutParamsPending, pending);
+  if (!pending.ToBoolean()) return;
+  for (int i = 0; i < static_cast<int>(FParams->Count()); ++i) {
+    TDAParam& param = (*FParams)[i];
+    if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
+    const int index = static_cast<size_t>(i) < FBoundDescs.size() ? FBoundDescs[static_cast<size_t>(i)] : i;
+    if (index < FCommand->Params.Count()) AssignDescValueToParam(param, FCommand->Params[index]);
+  }
+  FCommand->SetProp(prOutParamsPending, false);
+}
+
+void TCustomDASQL::AssignDescValueToParam(TDAParam& param, TParamDesc& desc) {
+  const bool convertEOL = UsedConnection()->Options.ConvertEOL();
+  if (const int size = desc.GetArraySize(); size > 1) {
+    if (desc.NeedAssignObjectValues() && param.IsObject()) {
+      param.SetArraySize(size);
+      for (int i = 0; i < size; ++i)
+        if (TSharedObject* object = desc.GetItemObject(i); object && !param.Values(i).GetObject())
+          param.Values(i).SetObject(object);
+    } else if (desc.NeedAssignScalarValues() && !param.IsObject()) {
+      desc.SetConvertEOL(convertEOL);
+      if (FIters != 1 || FOffset != 0)
+        for (int i = FOffset; i < FOffset + FIters; ++i) param.Values(i).SetValue(desc.GetItemValue(i));
+      else
+        param.SetValue(desc.GetValue());
+    } else {
+      param.SetArraySize(size);
+    }
+    return;
+  }
+  if (param.IsObject()) {
+    if (convertEOL && IsMemo(param.DataType()))
+      ConvertLineEnds(param.GetNativeParamObject(param.GetParamObject()), &TBlob::AddCR);
+    return;
+  }
+  desc.SetConvertEOL(convertEOL);
+  param.SetValue(desc.GetValue());
+}
+
+void TCustomDASQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
+  param.Name = desc.GetName();
+  param.SetDataType(GetFieldTypeMap().GetFieldType(desc.GetDataType()));
+  param.ParamType = desc.GetParamType();
+  param.Size = desc.GetSize();
+}
+
+namespace {
+
+class TUpdateBracket {
+ public:
+  explicit TUpdateBracket(TCollection& collection) : FCollection(collection) { collection.BeginUpdate(); }
+  ~TUpdateBracket() { FCollection.EndUpdate(); }
+
+ private:
+  TCollection& FCollection;
+};
+
+}  // namespace
+
+void TCustomDASQL::FillParamsFromDescs(TDAParams& params, TParamDescs& descs) {
+  const TUpdateBracket bracket(params);
+  params.Clear();
+  for (int i = 0; i < descs.Count(); ++i) AssignDescToParam(static_cast<TDAParam&>(*params.Add()), descs[i]);
+}
+
+// After a preparation that described the parameters: those that are there keep their values.
+void TCustomDASQL::UpdateParamsFromDescs() {
+  const TUpdateBracket bracket(*FParams);
+  TParamDescs& descs = FCommand->Params;
+  for (int i = 0; i < descs.Count(); ++i) {
+    if (i >= static_cast<int>(FParams->Count())) FParams->Add();
+    AssignDescToParam((*FParams)[i], descs[i]);
+  }
+  while (static_cast<int>(FParams->Count()) > descs.Count()) FParams->Delete(FParams->Count() - 1);
+}
+
+TDAParam* TCustomDASQL::FindResultParam() const {
+  for (size_t i = FParams->Count(); i-- > 0;)
+    if (TDAParam& param = FParams->GetItem(static_cast<int>(i)); param.ParamType == ptResult) return &param;
+  return nullptr;
+}
+
+}  // namespace tervak

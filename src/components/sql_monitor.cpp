@@ -1,0 +1,10 @@
+#include "components/sql_monitor.h"
+
+namespace tervak {
+
+TCustomDASQLMonitor& TCustomDASQLMonitor::None() {
+  static TCustomDASQLMonitor none;
+  return none;
+}
+
+}  // namespace tervak

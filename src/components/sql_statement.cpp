@@ -1,0 +1,433 @@
+#include "components/sql_statement.h"
+
+#include "components/dataset.h"
+
+namespace tervak {
+
+// --- Life
+
+void TCustomDASQL::AfterConstruction() {
+  TComponent::AfterConstruction();
+  FParams = CreateParamsObject();
+  FSQL.OnChange = [this] { SQLTextChanged(); };
+}
+
+void TCustomDASQL::BeforeDestruction() noexcept {
+  FSQL.OnChange = nullptr;
+  if (!FDataSet) Quietly([&] { UnPrepare(); });
+  Quietly([&] {
+    if (TCustomDAConnection* connection = UsedConnection()) connection->UnRegisterClient(*this);
+  });
+  Quietly([&] { SetCommand(nullptr); });
+  FOwnCommand.reset();
+  FParams.reset();
+  TComponent::BeforeDestruction();
+}
+
+void TCustomDASQL::Notification(TComponent* component, TOperation operation) {
+  TComponent::Notification(component, operation);
+  if (operation == TOperation::Remove && component == FTransaction) FTransaction = nullptr;
+}
+
+void TCustomDASQL::AssignTo(TPersistent& target) const {
+  auto* other = dynamic_cast<TCustomDASQL*>(&target);
+  if (!other) return TComponent::AssignTo(target);
+  other->SetConnection(FConnection);
+  other->SetParamCheck(FParamCheck);
+  other->FSQL.Assign(FSQL);
+  other->FMacros.Assign(FMacros);
+  other->FParams->Assign(*FParams);
+  other->Debug = Debug;
+  other->SetAutoCommit(FAutoCommit);
+  other->FStoredProcName = FStoredProcName;
+  other->FStoredProcIsQuery = FStoredProcIsQuery;
+}
+
+// --- Connection, transaction, command
+
+TCustomDAConnection* TCustomDASQL::UsedConnection() const {
+  return FConnection ? FConnection : FDataSet ? FDataSet->UsedConnection() : nullptr;
+}
+
+TDATransaction* TCustomDASQL::GetUsedTransaction() const {
+  TCustomDAConnection* const connection = UsedConnection();
+  if (!connection) return nullptr;
+  if (connection->IsMultipleTransactionsSupported()) {
+    if (FTransaction) return FTransaction;
+    if (TDATransaction* transaction = FDataSet ? FDataSet->GetUsedTransaction() : nullptr) return transaction;
+  }
+  return connection->GetUsedTransaction();
+}
+
+const TFieldTypeMap& TCustomDASQL::GetFieldTypeMap() const { return DefaultFieldTypeMap(); }
+
+TCustomDASQLMonitor& TCustomDASQL::Monitor() const {
+  const TCustomDAConnection* const connection = MonitorSuppressed ? nullptr : UsedConnection();
+  return connection ? connection->GetSQLMonitor() : TCustomDASQLMonitor::None();
+}
+
+void TCustomDASQL::SetConnection(TCustomDAConnection* connection) {
+  if (connection == FConnection && connection == UsedConnection()) return;
+  if (TCustomDAConnection* old = UsedConnection()) {
+    ConnectChange(true);
+    old->UnRegisterClient(*this);
+  }
+  FConnection = connection;
+  if (connection) {
+    connection->RegisterClient(*this,
+                               [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
+    if (connection->InternalConnection() && FCommand) CheckCommand();
+  }
+  if (FCommand) FCommand->SetConnection(connection ? connection->InternalConnection() : nullptr);
+}
+
+void TCustomDASQL::SetTransaction(TDATransaction* transaction) {
+  if (transaction == FTransaction) return;
+  RemoveFreeNotification(FTransaction);
+  FTransaction = transaction;
+  FreeNotification(transaction);
+}
+
+void TCustomDASQL::CheckCommand() {
+  if (FDataSet) return FDataSet->CheckRecordSet();
+  TCustomDAConnection* const connection = UsedConnection();
+  const TCRCommandClass commandClass = connection ? connection->GetCommandClass() : TCRCommandClass();
+  if (FOwnCommand && FCommandClass == commandClass) return;
+  SetCommand(nullptr);
+  FOwnCommand.reset();
+  FCommandClass = commandClass;
+  if (!connection) return;
+  FOwnCommand = commandClass.Make();
+  SetCommand(FOwnCommand.get());
+}
+
+void TCustomDASQL::SetCommand(TCRCommand* command) {
+  FCommand = command;
+  FBoundDescs.clear();
+  if (!command) return;
+  if (!FDataSet) {
+    TCustomDAConnection* const connection = UsedConnection();
+    command->SetConnection(connection ? connection->InternalConnection() : nullptr);
+    command->SetTransaction(FTransaction ? FTransaction->InternalTransaction() : nullptr);
+  }
+  command->SetProp(prAutoCommit, FAutoCommit);
+  command->OnAfterExecute = [this](bool result) { DoAfterExecute(result); };
+  command->Component = FDataSet ? static_cast<TComponent*>(FDataSet) : this;
+  command->SetProp(prParamCheck, FParamCheck);
+  command->SetProp(prIsStoredProc, !FStoredProcName.empty());
+  command->OnReadOutParams = [this] { ReadOutParams(); };
+  if (FNonBlocking) command->SetProp(prNonBlocking, true);
+  FMacros.SetParserClass(command->GetParserClass());
+  UpdateCommandSQL();
+  // A text that was set before there was a command to read it.
+  if (FParamCheck && FParams->Count() == 0 && command->Params.Count() > 0) CreateParamsFromDescs();
+}
+
+void TCustomDASQL::SetParamCheck(bool value) {
+  FParamCheck = value;
+  if (!FCommand) return;
+  FCommand->SetProp(prParamCheck, value);
+  if (value) SQLChanged();
+}
+
+void TCustomDASQL::SetAutoCommit(bool value) {
+  FAutoCommit = value;
+  if (FCommand) FCommand->SetProp(prAutoCommit, value);
+}
+
+void TCustomDASQL::SetNonBlocking(bool value) {
+  if (value == FNonBlocking) return;
+  FNonBlocking = value;
+  if (FCommand) FCommand->SetProp(prNonBlocking, value);
+}
+
+void TCustomDASQL::BeginConnection(bool implicit) {
+  TCustomDAConnection* const connection = UsedConnection();
+  if (!connection) DatabaseError(u"Connection is not defined");
+  if (implicit)
+    connection->InternalConnect();
+  else
+    connection->Connect();
+  TDATransaction* begun = nullptr;
+  try {
+    CheckCommand();
+    if (connection->IsMultipleTransactionsSupported()) {
+      TDATransaction* const transaction = GetUsedTransaction();
+      if (!transaction) DatabaseError(u"Transaction not assigned");
+      if (implicit) {
+        transaction->BeginImplicit();
+        begun = transaction;
+      } else if (!transaction->Active()) {
+        transaction->StartTransaction();
+      }
+      FCommand->SetTransaction(transaction->InternalTransaction());
+    }
+    if (!FConnection && !connection->IsClient(*this)) {
+      connection->RegisterClient(*this,
+                                 [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
+      FCommand->SetConnection(connection->InternalConnection());
+    }
+    ConnectionBegun();
+  } catch (...) {
+    if (begun) Quietly([&] { begun->EndImplicit(); });
+    if (implicit) Quietly([&] { connection->InternalDisconnect(); });
+    throw;
+  }
+}
+
+void TCustomDASQL::EndConnection() {
+  if (TCustomDAConnection* connection = UsedConnection()) {
+    if (TDATransaction* transaction =
+            connection->IsMultipleTransactionsSupported() ? GetUsedTransaction() : nullptr)
+      transaction->EndImplicit();
+    connection->InternalDisconnect();
+  }
+  ConnectionEnded();
+}
+
+void TCustomDASQL::DoConnectionEvent(bool connecting) {
+  if (connecting) return;
+  const TCustomDAConnection* const connection = UsedConnection();
+  ConnectChange(!FDataSet || !connection || !connection->Options.DisconnectedMode());
+}
+
+void TCustomDASQL::ConnectChange(bool close) {
+  if (FDataSet) return FDataSet->ConnectChange(close);
+  UnPrepare();
+  FParams->DisconnectParamObjects();
+  FProcCallBuilt = false;
+}
+
+// --- The text
+
+void TCustomDASQL::SetSQL(const String& text) {
+  TStrings lines;
+  lines.SetText(text);
+  if (!lines.Equals(FSQL)) FSQL.SetText(text);
+}
+
+void TCustomDASQL::SetSQLText(const String& text, bool disableParamScan, bool disableMacroScan) {
+  struct TFlags {
+    TCustomDASQL& Statement;
+    ~TFlags() { Statement.FNoParamScan = Statement.FNoMacroScan = false; }
+  };
+  const TFlags flags{*this};
+  FNoParamScan = disableParamScan;
+  FNoMacroScan = disableMacroScan;
+  FSQL.SetText(text);
+}
+
+void TCustomDASQL::SQLTextChanged() { ProcessSQLChange(!FNoMacroScan, false); }
+
+void TCustomDASQL::MacroChanged(TMacro* macro) {
+  if (FScanningMacros || !FParams) return;
+  if (FDataSet && FDataSet->Active() && macro && !TMacros::HasReference(FSQL.Text(), macro->Name)) return;
+  ProcessSQLChange(false, true);
+}
+
+void TCustomDASQL::ScanMacros(const String& sql) {
+  struct TScanning {
+    bool& Flag;
+    ~TScanning() { Flag = false; }
+  };
+  const TScanning scanning{FScanningMacros};
+  FScanningMacros = true;
+  FMacros.Scan(sql);
+}
+
+void TCustomDASQL::ProcessSQLChange(bool scanMacros, bool keepBaseSQL) {
+  if (FDataSet)
+    FDataSet->StatementChanged(!FInternalSQLChange, keepBaseSQL);
+  else
+    UnPrepare();
+  if (scanMacros) FDataSet ? FDataSet->ScanMacros() : ScanMacros(FSQL.Text());
+  if (FInternalSQLChange) return;
+  FSQLPending = true;
+  SQLChanged();
+  SetStoredProcName({});
+}
+
+void TCustomDASQL::ResetSQL() {
+  FSQLPending = true;
+  SQLChanged();
+  if (FDataSet)
+    FDataSet->UnPrepare();
+  else
+    UnPrepare();
+}
+
+void TCustomDASQL::SQLChanged() {
+  const TCRCommand* const before = FCommand;
+  if (UsedConnection()) CheckCommand();
+  if (!FCommand) return;
+  if (FCommand == before) UpdateCommandSQL();
+  if (FNoParamScan || !FParamCheck) return;
+  const Own<TDAParams> old = CreateParamsObject();
+  old->Assign(*FParams);
+  CreateParamsFromDescs();
+  FParams->AssignValues(*old);
+}
+
+String TCustomDASQL::GetFinalSQL() {
+  const String text = Trim(FSQL.Text());
+  return FMacros.Count() > 0 ? FMacros.Expand(text) : text;
+}
+
+void TCustomDASQL::UpdateCommandSQL() {
+  if (!FCommand) return;
+  const String text = FSQL.Count() == 0 ? String() : FDataSet ? FDataSet->GetFinalSQL() : GetFinalSQL();
+  FBoundDescs.clear();
+  if (FNoParamScan) {
+    struct TUnparsed {
+      TCRCommand& Command;
+      ~TUnparsed() {
+        Quietly([&] { Command.SetProp(prIsBatchCommand, false); });
+      }
+    };
+    const TUnparsed unparsed{*FCommand};
+    FCommand->SetProp(prIsBatchCommand, true);
+    FCommand->SetSQL(text);
+  } else {
+    FCommand->SetSQL(text);
+  }
+  FSQLPending = false;
+}
+
+// --- Prepare and execute
+
+void TCustomDASQL::Prepare() {
+  if (Prepared()) return;
+  TConnectionUse use(*this);
+  Monitored(
+      Monitor(), TMonitorEvent::kPrepare, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
+      [&] { InternalPrepare(); });
+  FPrepareUse = std::move(use);
+}
+
+void TCustomDASQL::InternalPrepare() {
+  WriteParams(false);
+  FCommand->Prepare();
+  Variant described;
+  FCommand->GetProp(prUseDescribedParams, described);
+  if (described.ToBoolean()) UpdateParamsFromDescs();
+}
+
+void TCustomDASQL::UnPrepare() {
+  const auto use = std::move(FPrepareUse);
+  if (Prepared()) InternalUnPrepare();
+}
+
+void TCustomDASQL::InternalUnPrepare() { FCommand->Unprepare(); }
+
+void TCustomDASQL::BreakExec() {
+  if (FCommand) FCommand->BreakExec();
+}
+
+int TCustomDASQL::RowsAffected() const {
+  if (!FCommand) return 0;
+  Variant rows;
+  FCommand->GetProp(prRowsProcessed, rows);
+  return rows.ToInt32();
+}
+
+void TCustomDASQL::ExecuteIters(int iters, int offset) {
+  if (Executing()) return;
+  FIters = iters;
+  FOffset = offset;
+  // Ends here, or in DoAfterExecute when the command runs on in the background.
+  FExecuteUse = TConnectionUse(*this);
+  try {
+    Monitored(
+        Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
+        [&] {
+          if (BeforeExecute) BeforeExecute(*this);
+          WriteParams(true);
+          CheckProcCall(iters);
+          InternalExecute(iters, offset);
+        });
+  } catch (...) {
+    if (!Executing()) Quietly([&] { FExecuteUse.End(); });
+    throw;
+  }
+  if (!Executing()) FExecuteUse.End();
+}
+
+void TCustomDASQL::InternalExecute(int iters, int offset) {
+  RunWithFailOver(UsedConnection(), clExecute, true, true, [&] {
+    if (iters == 1 && offset == 0 && FParams->GetArraySize() <= 1) {
+      FCommand->SetProp(prBatchIters, 1);
+      FCommand->SetProp(prBatchOffset, 0);
+      FCommand->Execute();
+    } else {
+      FCommand->ExecuteBatch(iters, offset);
+    }
+  });
+}
+
+void TCustomDASQL::DoAfterExecute(bool result) {
+  if (result) ReadOutParams();
+  TCustomDAConnection* const connection = UsedConnection();
+  if (connection && connection->IsMultipleTransactionsSupported())
+    GetUsedTransaction()->CommitImplicit(connection->AutoCommit() && FAutoCommit);
+  if (FNonBlocking) FExecuteUse.End();
+  if (AfterExecute) AfterExecute(*this, result);
+}
+
+// --- Stored procedures
+
+void TCustomDASQL::SetStoredProcName(const String& name) {
+  FStoredProcName = name;
+  FProcCallBuilt = false;
+  if (FCommand) FCommand->SetProp(prIsStoredProc, !name.empty());
+}
+
+void TCustomDASQL::InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery) {
+  if (name.empty()) DatabaseError(u"StoredProcName must be defined");
+  const bool wasBuilt = FProcCallBuilt && name == FStoredProcName;
+  SetStoredProcName(name);
+  TConnectionUse use(*this);
+  String text;
+  if (needDescribe) {
+    text = FCommand->CreateProcCall(name, true, isQuery);
+    CreateParamsFromDescs();
+  } else if (!wasBuilt && FCommand->ForceCreateSPParams()) {
+    text = FCommand->CreateProcCall(name, true, isQuery);
+    WriteParams(false);
+  } else {
+    WriteParams(false);
+    text = FCommand->CreateProcCall(name, false, isQuery);
+  }
+  struct TInternalChange {
+    bool& Flag;
+    ~TInternalChange() { Flag = false; }
+  };
+  const TInternalChange change{FInternalSQLChange};
+  FInternalSQLChange = true;
+  FSQL.SetText(text);
+  use.End();
+  FStoredProcIsQuery = isQuery;
+  FProcCallBuilt = true;
+}
+
+void TCustomDASQL::CheckProcCall(int iters) {
+  const String before = FCommand->FinalSQL;
+  if (FSQLPending) UpdateCommandSQL();
+  String call;
+  if (iters == 1 && !FStoredProcName.empty() && NeedRecreateProcCall())
+    call = FCommand->CreateProcCall(FStoredProcName, FSQL.Count() == 0, FStoredProcIsQuery);
+  if (FCommand->FinalSQL == before) return;
+  const bool wasPrepared = FDataSet ? FDataSet->Prepared() : Prepared();
+  if (wasPrepared) FDataSet ? FDataSet->UnPrepare() : UnPrepare();
+  if (!call.empty()) {
+    struct TInternalChange {
+      bool& Flag;
+      ~TInternalChange() { Flag = false; }
+    };
+    const TInternalChange change{FInternalSQLChange};
+    FInternalSQLChange = true;
+    FSQL.SetText(call);
+  }
+  if (wasPrepared) FDataSet ? FDataSet->Prepare() : Prepare();
+}
+
+}  // namespace tervak
