@@ -122,10 +122,11 @@ void TRowSet::ReadRow(TMessageReader& reader) {
   const size_t at = (size_t{FRows} + 1) * width;
   if (FCells.size() < at + width) FCells.resize(2 * at + width);
   TWireSlice* const cells = FCells.data() + at;
+  const TWireSlice* const previous = cells - width;
   for (size_t i = 0; i < width;) {
     if (!FBits.empty()) {
       if (!(FBits[i / 8] >> (i % 8) & 1)) {
-        cells[i] = cells[i - width];
+        cells[i] = previous[i];
         ++i;
         continue;
       }
