@@ -1,0 +1,50 @@
+// A connection component on the fake provider, and a table to query.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "components/dataset.h"
+#include "fake_provider/fake_provider.h"
+
+namespace tervak {
+
+inline void PrintTo(const String& text, std::ostream* os) { *os << '"' << ToUtf8(text) << '"'; }
+
+class TTestConnection : public TCustomDAConnection {
+ public:
+  using TCustomDAConnection::TCustomDAConnection;
+  TCRConnectionClass GetConnectionClass() const override { return fake::ConnectionClass(); }
+  bool IsMultipleTransactionsSupported() const override { return SeveralTransactions; }
+  bool SeveralTransactions = false;
+};
+
+class ComponentsTest : public testing::Test {
+ protected:
+  ComponentsTest() {
+    SetEmployees(u"SELECT * FROM EMP", 60);
+    FQuery.SetConnection(&FConnection);
+    FStatement.SetConnection(&FConnection);
+    FQuery.SetSQL(u"SELECT * FROM EMP");
+  }
+  void SetEmployees(const String& sql, int rows) {
+    fake::TResult result{{{u"ID", dtInt32}, {u"NAME", dtString, 20}, {u"DEPTNO", dtInt32}}, {}};
+    for (int i = 1; i <= rows; ++i) result.Rows.push_back({i, u"name " + IntToStr(i), 10 * (i % 3 + 1)});
+    FServer.Results[sql] = std::move(result);
+  }
+  template <class F>
+  static String MessageOf(F&& call) {
+    try {
+      call();
+    } catch (const Exception& error) {
+      return error.Message();
+    }
+    return u"(nothing was raised)";
+  }
+
+  fake::TServer FServer;
+  Made<TTestConnection> FConnection;
+  Made<TCustomDADataSet> FQuery;
+  Made<TCustomDASQL> FStatement;
+};
+
+}  // namespace tervak
