@@ -98,7 +98,6 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   void LoadFromFile(const String& fileName, TFieldType blobType);
   void AssignFieldValue(const TField& field, const Variant& value);  // with the field's type
   void AssignField(TField& field);                                   // with its name and value, too
-  const Variant& ScalarValue() const { return FValue; }  // without a copy; neither array nor object
 
   // --- Value objects
   virtual bool IsBlobDataType(TFieldType type) const;

@@ -81,7 +81,7 @@ TEST_F(ConnectionTest, UsesBalanceAfterEveryFailure) {
       EXPECT_THROW(c.Operation(), EDAError);
       EXPECT_FALSE(FQuery.Active());
       EXPECT_EQ(FConnection.ConnectCount(), 0);
-      if (disconnectedMode) EXPECT_FALSE(FConnection.Connected());
+      EXPECT_FALSE(disconnectedMode && FConnection.Connected());
       c.Operation();  // and everything still works
       FQuery.Close();
       FQuery.UnPrepare();
