@@ -25,11 +25,13 @@ TConnectString ParseConnectString(StringView text) {
     skipBlanks();
     if (pos == text.size()) return result;
     const size_t start = pos;
-    if (text[pos] == u'"')
-      pos = text.find(u'"', pos + 1) + 1;  // 0 when it is not closed
-    else
+    if (text[pos] == u'"') {
+      pos = text.find(u'"', pos + 1);
+      if (pos != StringView::npos) ++pos;
+    } else {
       pos = text.find_first_of(part <= kPassword ? u" \"/@" : u" \"", pos);
-    if (pos == 0 || pos > text.size()) pos = text.size();
+    }
+    pos = std::min(pos, text.size());
     const String token(text.substr(start, pos - start));
     switch (part) {
       case kUser:

@@ -21,7 +21,7 @@ void TOCICommand::AfterConstruction() {
 }
 
 void TOCICommand::BeforeDestruction() noexcept {
-  if (FExecThread) Quietly([&] { Connection().StopThread(FExecThread); });
+  Quietly([&] { StopExecution(); });
   Quietly([&] { Close(); });
   TCRCommand::BeforeDestruction();
 }
@@ -32,9 +32,15 @@ Own<TCRMapRules> TOCICommand::CreateMapRules() const { return New<TOraMapRules>(
 
 void TOCICommand::SetConnection(TCRConnection* connection) {
   if (connection == FConnection) return;
-  if (FExecThread) Connection().StopThread(FExecThread);
+  StopExecution();
   if (GetCursorState() != csInactive) Close();
   TCRCommand::SetConnection(connection);
+}
+
+void TOCICommand::StopExecution() {
+  if (!FExecThread) return;
+  Connection().StopThread(FExecThread);
+  Executing = false;
 }
 
 void TOCICommand::CheckSession() const {

@@ -110,6 +110,7 @@ class TOCICommand : public TCRCommand {
  private:
   void CheckSession() const;
   void CheckActive() const;
+  void StopExecution();
   void ExecuteBody();
   void EndExecute(const Exception* error);
   void DescribeProcParams(const String& name, int overload);

@@ -458,6 +458,7 @@ void Engine::Begin() {
   if (!sqlite3_get_autocommit(FDb)) return;
   ReadAhead();
   Exec("BEGIN IMMEDIATE");
+  NeedTransactionId();
 }
 void Engine::Commit() {
   transactionId.clear();

@@ -803,10 +803,7 @@ const Named kNamed[] = {
     {{"BFILENAME", "tt", 'f', 0}, [](Call& c) { c.PutBytes(c.Text(0) + '\0' + c.Text(1)); }},
     {{"DBMS_TRANSACTION.LOCAL_TRANSACTION_ID", "A", 't', 64},
      [](Call& c) {
-       if (c.Count() && c.Int(0) && c.context.transactionId.empty()) {
-         static int next = 1000;
-         c.context.transactionId = "6.12." + std::to_string(++next);
-       }
+       if (c.Count() && c.Int(0)) c.context.NeedTransactionId();
        c.PutText(c.context.transactionId);
      },
      false},

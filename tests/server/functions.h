@@ -1,6 +1,7 @@
 // The functions that SQL may call, and the ones that translated statements need; all registered with SQLite.
 #pragma once
 
+#include <atomic>
 #include <sqlite3.h>
 
 #include <map>
@@ -32,6 +33,10 @@ struct Context {
   Lobs* lobs = nullptr;
   std::string module, action, clientIdentifier;
   std::string transactionId;
+  void NeedTransactionId() {
+    static std::atomic<int> last = 1000;
+    if (transactionId.empty()) transactionId = "6.12." + std::to_string(++last);
+  }
   std::vector<std::string> output;  // DBMS_OUTPUT
   std::string Nls(const std::string& name) const {
     auto found = nls.find(name);
