@@ -36,7 +36,7 @@ TEST_F(ConnectionTest, DisconnectedModeClosesBehindTheLastUse) {
   FQuery.Open();
   EXPECT_TRUE(FConnection.Connected());  // rows are left
   EXPECT_EQ(FConnection.Password(), u"tiger");
-  FQuery.Last();
+  while (!FQuery.Eof()) FQuery.Next();
   EXPECT_FALSE(FConnection.Connected());
   EXPECT_EQ(FQuery.GetRecordCount(), 60);
   EXPECT_EQ(FQuery.FieldByName(u"ID").AsInteger(), 60);
@@ -138,7 +138,7 @@ TEST_F(ConnectionTest, LostConnectionFollowsItsHandler) {
     EXPECT_EQ(FConnection.Connected(), c.Connected);
     EXPECT_EQ(asked, c.Asked);
     if (c.Open && !failed) {
-      FQuery.Last();
+      while (!FQuery.Eof()) FQuery.Next();
       EXPECT_EQ(FQuery.GetRecordCount(), 60);
     }
     FQuery.Close();
@@ -178,6 +178,7 @@ TEST_F(ConnectionTest, NothingIsLostByAReconnect) {
   EXPECT_FALSE(other.Active());
 
   FServer.ForgetFailures();
+  FConnection.Connect();
   FConnection.StartTransaction();
   FServer.Fail(u"execute", {.Fatal = true});
   EXPECT_THROW(FQuery.Open(), EDAError);

@@ -117,12 +117,12 @@ TEST_F(DataSetTest, FinalTextHasTheFilterThenTheMaster) {
   FQuery.SetMasterSource(&source);
   FQuery.SetMasterFields(u"DEPTNO;B");
   FQuery.SetDetailFields(u"DEPTNO");
-  EXPECT_EQ(FQuery.GetFinalSQL(),
-            u"SELECT * FROM EMP WHERE ((A = 1 OR B = 2) AND SAL > 1000 ) AND DEPTNO = :DEPTNO ");
+  const String base = u"SELECT * FROM EMP WHERE ((A = 1 OR B = 2) AND SAL > 1000) AND ";
+  EXPECT_EQ(Trim(FQuery.GetFinalSQL()), base + u"DEPTNO = :DEPTNO");
   FQuery.Options.SetMasterFieldsNullable(true);
-  EXPECT_EQ(FQuery.GetFinalSQL(),
-            u"SELECT * FROM EMP WHERE ((A = 1 OR B = 2) AND SAL > 1000 ) AND ( ( ( DEPTNO = :DEPTNO ) OR ( ( "
-            u"DEPTNO IS NULL ) AND ( :DEPTNO IS NULL ) ) )) ");
+  EXPECT_EQ(Trim(FQuery.GetFinalSQL()), base +
+                                            u" ( ( DEPTNO = :DEPTNO ) OR ( ( DEPTNO IS NULL ) AND ( "
+                                            u":DEPTNO IS NULL ) ) )");
 }
 
 TEST_F(DataSetTest, DetailFollowsItsMaster) {

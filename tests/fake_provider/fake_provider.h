@@ -133,6 +133,10 @@ class TRecordSet : public TCRRecordSet {
   Own<TCRCommand> CreateCommand() override { return New<TCommand>(); }
   void CreateFieldDescs() override;
   int FetchBlock(TBlockHeader* block, bool fetchBack) override;
+  void InternalClose() override {
+    TCRRecordSet::InternalClose();
+    if (!FPrepared) InternalUnPrepare();
+  }
   bool SkipFillFieldsInfo() const override { return false; }
 };
 
