@@ -7,8 +7,7 @@
 namespace tervak {
 
 class TOCICommand;
-class TOCIConnection;
-class TOraCursor;
+class TExecThread;
 
 // The types of Oracle values in records, beside those of data_types.h:
 //   dtDate, dtTime, dtDateTime   7 bytes, see ora_date.h
@@ -28,41 +27,40 @@ class TOCIRecordSetClass : public TCRRecordSetClass {
   void PutDateToBuf(void* buf, const void* date, bool hasParent, TDateFormat format) const override;
 };
 
-// Length is what a value may take, in units of the record: bytes or UTF-16 units. CharLength is the length
-// that the server declares, in characters.
+// Length is what a value may take, in units of the record: bytes or UTF-16 units. CharLength is what the
+// server declares, in characters.
 class TOCIFieldDesc : public TCRFieldDesc {
  public:
   using TCRFieldDesc::TCRFieldDesc;
   OCIHandle DefineHandle = nullptr;  // of the command's statement
-  int FetchOffset = -1;              // of its value in a row of the fetch buffer; -1: it goes into the record
 };
 
 // The result of a TOCICommand: a query, or the first opened cursor that a PL/SQL block gives back in a
 // parameter or as an implicit result.
+//
+// With prNonBlocking the statement is executed, and everything fetched, while the main thread goes on. The
+// thread beside it only fills one block after another; the records are the main thread's alone. Whoever asks
+// for a record that is still to come waits for it.
 class TOCIRecordSet : public TCRRecordSet {
  public:
   const TCRRecordSetClass& RecordSetClass() const override { return TOCIRecordSetClass::Get(); }
   TOCICommand& Command() const;
-  TOCIConnection* Connection() const;
   bool SetProp(int propId, const Variant& value) override;
   bool GetProp(int propId, Variant& value) override;
   void ExecCommand(int iters = 1, int offset = 0) override;
   void Disconnect() override;  // LOBs that were read stay readable
-  void Reopen() override;
+  void Reopen() override;      // "Reopen is not allowed" for a cursor of a block that is gone
   bool IsFullReopen() override;
   bool FieldListDependsOnParams() override;
   bool IsSelectSQLType() const override;
-  bool RowsReturn() const override;
 
-  // --- A command that works in the background (prNonBlocking). Waits run the main thread's queue.
+  bool Fetch(bool fetchBack = false) override;
   void FetchAll() override;
-  void BreakFetch() override;
-  void WaitForFetch() override;  // until a further record is there, or the end
-  bool GetEOF() override;
+  void BreakFetch() override;  // also breaks off the call that runs
+  void WaitForFetch() override;
+  bool IsFetchIdle() const override { return !FThread && TCRRecordSet::IsFetchIdle(); }
   void SetToEnd() override;
-  void SortItems() override;  // these three wait for the end of a fetch
-  void FilterUpdated() override;
-  void SetFilterText(const String& text) override;
+  void SortItems() override;  // while rows are still to come: once they are there
 
   // --- Values in records
   int GetIndicatorItemSize() override { return 2; }
@@ -75,6 +73,95 @@ class TOCIRecordSet : public TCRRecordSet {
   bool IsSortableDataType(TDataTypeCode type) override;
   bool DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName, int& length,
                          int& scale) override;
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  Own<TCRCommand> CreateCommand() override;
+  void CreateFieldDescs() override;
+  bool NeedDescribeFields() const override;
+  bool SkipFillFieldsInfo() const override { return false; }
+  void DetectIdentityField() override;
+  bool AutoClose() const override { return FAutoClose; }
+  void InternalPrepare() override;
+  void InternalUnPrepare() override;
+  void InternalClose() override;
+  void InitRecordSize() override;
+  bool TestNull(const TFieldDesc* field, uint8_t* recBuf) override;
+
+  void ExecFetch(bool disableInitFields) override;
+  bool CheckFetchBreak() override;
+  void AllocFetchBuffer() override;
+  void FreeFetchBuffer() override;
+  int FetchBlock(TBlockHeader* block, bool fetchBack) override;
+
+ private:
+  // How a column gets from the server into the records: where the call writes its value, and what is done
+  // with it afterwards.
+  struct TFetchColumn {
+    enum TAction : uint8_t {
+      Text,  // the next two lie in the record already, but for their NUL
+      WideText,
+      Plain,
+      HeapText,  // from here on values come by way of the fetch buffer
+      HeapWideText,
+      HeapBytes,
+      Int64,
+      UInt64,
+      Bcd,
+      FmtBcd,
+      Number,
+      SQLTime,
+      TimeText,  // dates, times and intervals that are shown as text
+      MemoText,  // text that is shown as a memo, behind its length
+      Handle,    // the record's object has the cell that is filled
+      Pieces     // a callback appends them to the record's blob
+    };
+    TOCIFieldDesc* Field;
+    TAction Action;
+    int Indicator;       // offset in the record
+    int Slot = -1;       // offset in a row of the fetch buffer
+    int Times = -1;      // first of a block's objects in FTimes
+    Own<TFieldDesc> As;  // stands in for Field in the define
+    String Format;
+  };
+
+  struct TColumnInfo;
+  bool DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInfo& column);
+  void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
+  int GetNlsFormatLength(int nlsParam);
+
+  void Execute();
+  void FindFetchCursor();
+  bool IsCursorExecuted(TOraCursor& cursor);
+  void SetCommandType();
+  void DescribeIfNeeded(bool disableInitFields);
+
+  void DefineColumns(TBlockHeader* block);
+  void CreateObjects(TBlockHeader* block);
+  void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);
+  void ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows);
+  static int32_t PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,
+                               uint32_t** length, uint8_t* piece, void** indicator, uint16_t** returnCode);
+
+  void StartFetch(bool execute);
+  bool FinishFetch();  // waits
+  void StopFetch() noexcept;
+  bool GrowFetchRows(int fetched);
+  void EndFetchAll(bool success);
+
+  bool FAutoClose = false, FDeferredLobRead = false, FHideRowId = true, FOpenNext = false;
+  Ref<TOraCursor> FFetchCursor;  // the rows come from it
+  std::vector<TFetchColumn> FFetchColumns;
+  std::vector<Ref<TSharedObject>> FTimes;
+  TBlockHeader* FFetchedBlock = nullptr;  // being filled
+
+  Own<TExecThread> FThread;  // fills FFetchedBlock
+  int FFetchedCount = 0;     // its outcome
+  std::exception_ptr FFetchError;
+  bool FOpening = false;      // it also executes
+  bool FFetchingAll = false;  // the next block follows at once
+  int FSavedFetchRows = 0;    // from before FetchAll took larger blocks; 0 = it did not
 };
 
 }  // namespace tervak

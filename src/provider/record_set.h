@@ -175,6 +175,8 @@ class TCRRecordSet : public TMemData {
   virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all
   virtual bool InternalFetch(bool fetchBack);      // one block; whether rows came
   virtual bool CheckFetchBreak();                  // before each block; false = cancelled
+  // Takes what FetchBlock has filled into the store; whether there was anything.
+  bool TakeFetchedBlock(TBlockHeader* block, int rows, bool fetchBack);
   virtual void DoAfterFetch();
   TBlockHeader* AllocFetchBlock();               // FFetchRows items, ready for FetchBlock
   void GiveBackFetchBlock(TBlockHeader* block);  // frees the values of an unlinked block, and the block

@@ -119,6 +119,10 @@ bool TCRRecordSet::InternalFetch(bool fetchBack) {
     GiveBackFetchBlock(block);
     throw;
   }
+  return TakeFetchedBlock(block, rows, fetchBack);
+}
+
+bool TCRRecordSet::TakeFetchedBlock(TBlockHeader* block, int rows, bool fetchBack) {
   if (rows == 0) {
     GiveBackFetchBlock(block);
     FreeFetchBuffer();

@@ -1,0 +1,373 @@
+#include "oracle/oci_record_set.h"
+
+#include "oracle/oci_command.h"
+
+namespace tervak {
+
+constexpr int kMostFetchRows = 800;  // that FetchAll asks for at once
+
+// --- Life and properties
+
+void TOCIRecordSet::AfterConstruction() {
+  TCRRecordSet::AfterConstruction();
+  EmptyStrIsNull = true;
+}
+
+void TOCIRecordSet::BeforeDestruction() noexcept {
+  StopFetch();
+  TCRRecordSet::BeforeDestruction();
+}
+
+Own<TCRCommand> TOCIRecordSet::CreateCommand() { return New<TOCICommand>(); }
+TOCICommand& TOCIRecordSet::Command() const { return static_cast<TOCICommand&>(*FCommand); }
+
+bool TOCIRecordSet::SetProp(int propId, const Variant& value) {
+  switch (propId) {
+    case prFieldsAsString:
+    case prCommandTimeout:
+      return FCommand->SetProp(propId, value);
+    case prOpenNext:
+      FOpenNext = value.ToBoolean();
+      return true;
+    case prAutoClose:
+      FAutoClose = value.ToBoolean();
+      return true;
+    case prDeferredLobRead:
+      FDeferredLobRead = value.ToBoolean();
+      return true;
+    case prHideRowId:
+      FHideRowId = value.ToBoolean();
+      return true;
+    case prFetchRows:
+      WaitForFetch();  // which uses the buffers of the old size
+      break;
+  }
+  return TCRRecordSet::SetProp(propId, value);
+}
+
+bool TOCIRecordSet::GetProp(int propId, Variant& value) {
+  switch (propId) {
+    case prCommandTimeout:
+      return FCommand->GetProp(propId, value);
+    case prOpenNext:
+      value = FOpenNext;
+      return true;
+    case prAutoClose:
+      value = FAutoClose;
+      return true;
+    case prDeferredLobRead:
+      value = FDeferredLobRead;
+      return true;
+    case prHideRowId:
+      value = FHideRowId;
+      return true;
+  }
+  return TCRRecordSet::GetProp(propId, value);
+}
+
+// --- The cursor that the rows come from
+
+bool TOCIRecordSet::IsCursorExecuted(TOraCursor& cursor) {
+  if (!cursor.HasHandle()) return false;
+  TOCISvcCtx& svcCtx = *cursor.SvcCtx();
+  uint32_t state = 0;
+  Command().Check(CallServer(svcCtx, [&] {
+    return svcCtx.OCI8().OCIAttrGet2(cursor.GetOCIStmt(), OCI_HTYPE_STMT, &state, nullptr,
+                                     OCI_ATTR_STMT_STATE, svcCtx.hOCIError());
+  }));
+  return state == OCI_STMT_STATE_EXECUTED;
+}
+
+void TOCIRecordSet::FindFetchCursor() {
+  TOCICommand& command = Command();
+  FFetchCursor = Ref(command.GetCursor());
+  if (!command.NativeCursor() || command.GetSQLType() != scBlock) return;
+  FFetchCursor = nullptr;
+  for (TOraCursor* cursor : command.GetResultCursors())
+    if (IsCursorExecuted(*cursor)) {
+      FFetchCursor = Ref(cursor);
+      break;
+    }
+}
+
+void TOCIRecordSet::SetCommandType() {
+  TOCICommand& command = Command();
+  const int sqlType = command.GetSQLType();
+  command.CommandType = command.RowsReturn() || (sqlType == scBlock && FFetchCursor) ? ctRows
+                        : sqlType == scUnknown                                       ? ctUnknown
+                                                                                     : ctNoRows;
+}
+
+bool TOCIRecordSet::IsSelectSQLType() const {
+  return TCRRecordSet::IsSelectSQLType() || !Command().GetResultCursors().empty();
+}
+
+bool TOCIRecordSet::FieldListDependsOnParams() {
+  return Command().GetSQLType() == scBlock && !Command().GetResultCursors().empty();
+}
+
+bool TOCIRecordSet::NeedDescribeFields() const {
+  return !Command().NativeCursor() || TCRRecordSet::NeedDescribeFields();
+}
+
+// --- Prepare, open, close
+
+void TOCIRecordSet::InternalPrepare() {
+  TOCICommand& command = Command();
+  if (command.NativeCursor()) command.Prepare();
+  FindFetchCursor();
+  SetCommandType();
+}
+
+void TOCIRecordSet::InternalUnPrepare() {
+  if (FOpenNext) return;  // the next result belongs to the same statement
+  TOCICommand& command = Command();
+  if (!command.NativeCursor()) {
+    command.SetCursor(nullptr);
+    if (FFetchCursor) FFetchCursor->FreeCursor();
+  }
+  FFetchCursor = nullptr;
+  command.Unprepare();
+  command.CommandType = ctUnknown;
+}
+
+void TOCIRecordSet::Execute() {
+  TOCICommand& command = Command();
+  if (!command.NativeCursor() || command.GetCursorState() == csExecuted) return;
+  if (!command.GetPrepared()) InternalPrepare();
+  if (!FUniDirectional || FFetchRows > 1) command.GetCursor()->SetDefaultPrefetchRows(FFetchRows);
+  command.BindParams();
+  command.Exec();
+}
+
+void TOCIRecordSet::DescribeIfNeeded(bool disableInitFields) {
+  if (disableInitFields || (FPrepared && !NeedDescribeFields()))
+    FindFetchCursor();
+  else
+    InitFields();
+  SetCommandType();
+  if (!RowsReturn()) throw Exception(u"SQL statement doesn't return rows");
+  if (FFetchCursor->Scrollable) RaiseOCINotLinked();  // the network client only fetches forward
+  Command().SetCursor(FFetchCursor.Get());
+}
+
+void TOCIRecordSet::ExecFetch(bool disableInitFields) {
+  TOCICommand& command = Command();
+  const bool inBackground = command.Options().NonBlocking;
+  if (inBackground && !command.Connection().Options().ThreadSafety)
+    throw Exception(u"Session must be Thread Safety");
+  StringHeap.SetThreadSafety(inBackground);
+  command.Executing = true;
+  try {
+    if (inBackground && !command.GetPrepared() && command.NativeCursor()) InternalPrepare();
+    // Only a query can be described before it runs.
+    const bool executeLater = inBackground && command.NativeCursor() && command.GetSQLType() == scSelect &&
+                              command.GetCursorState() < csExecuted;
+    if (!executeLater) Execute();
+    DescribeIfNeeded(disableInitFields);
+    if (inBackground) {
+      FOpening = true;
+      FFetchingAll = FFetchAll || HasSortColumns();
+      StartFetch(executeLater);
+      return;
+    }
+  } catch (...) {
+    command.Executing = false;
+    if (OnAfterExecFetch) OnAfterExecFetch(false);
+    throw;
+  }
+  command.Executing = false;
+  if (OnAfterExecFetch) OnAfterExecFetch(true);
+  if (FFetchAll) FetchAll();
+}
+
+void TOCIRecordSet::ExecCommand(int iters, int offset) {
+  TOCICommand& command = Command();
+  const bool prepare = command.CommandType != ctRows && !FPrepared && !command.GetPrepared();
+  const auto finish = [&] {
+    if (prepare && command.CommandType != ctRows && !command.Options().NonBlocking &&
+        command.GetCursorState() != csInactive)
+      command.Unprepare();
+  };
+  try {
+    if (prepare) command.Prepare();
+    TCRRecordSet::ExecCommand(iters, offset);
+    if (!command.Options().NonBlocking) {
+      FindFetchCursor();
+      SetCommandType();
+    }
+  } catch (...) {
+    Quietly(finish);
+    throw;
+  }
+  finish();
+}
+
+void TOCIRecordSet::InternalClose() {
+  StopFetch();
+  if (FCommand->GetCursorState() > csPrepared) FCommand->SetCursorState(csPrepared);
+  TCRRecordSet::InternalClose();
+  if (!FPrepared) InternalUnPrepare();
+}
+
+bool TOCIRecordSet::IsFullReopen() { return !Command().NativeCursor() || TCRRecordSet::IsFullReopen(); }
+
+void TOCIRecordSet::Reopen() {
+  if (IsFullReopen() && Command().GetSQLType() == scUnknown) throw Exception(u"Reopen is not allowed");
+  StopFetch();
+  if (!IsFullReopen()) return TCRRecordSet::Reopen();
+  Close();  // the block runs again, and gives a new cursor
+  if (OnBeforeReopen) OnBeforeReopen();
+  Open();
+}
+
+void TOCIRecordSet::Disconnect() {
+  StopFetch();
+  if (FHasBlobFields)
+    for (TItemHeader* item = FFirstItem; item; item = item->Next)
+      for (const TFieldDesc* field : *FFields)
+        if (field->IsBlob() && !field->HasParent())
+          if (TSharedObject* blob = GetFieldObject(field, item->Record())) blob->Disconnect();
+  TCRRecordSet::Disconnect();
+}
+
+// --- Fetching
+
+bool TOCIRecordSet::CheckFetchBreak() {
+  bool cancel = FFetchBreak;
+  if (OnBeforeFetch) OnBeforeFetch(cancel);
+  if (!cancel) return true;
+  FCommand->SetCursorState(csFetched);
+  return false;
+}
+
+bool TOCIRecordSet::Fetch(bool fetchBack) {
+  if (FThread) return FinishFetch();
+  return TCRRecordSet::Fetch(fetchBack);
+}
+
+// A result that fills whole blocks is fetched in ever larger ones.
+bool TOCIRecordSet::GrowFetchRows(int fetched) {
+  if (FUniDirectional || fetched < FFetchRows || FFetchRows >= kMostFetchRows) return false;
+  if (!FSavedFetchRows) FSavedFetchRows = FFetchRows;
+  FreeFetchBuffer();
+  FFetchRows = std::min(2 * FFetchRows, kMostFetchRows);
+  return true;
+}
+
+void TOCIRecordSet::EndFetchAll(bool success) {
+  FFetchingAll = false;
+  if (const int rows = std::exchange(FSavedFetchRows, 0)) {
+    FreeFetchBuffer();
+    FFetchRows = rows;
+  }
+  if (OnAfterFetchAll) OnAfterFetchAll(success);
+}
+
+void TOCIRecordSet::FetchAll() {
+  if (IsFetchIdle()) return;
+  if (Command().Options().NonBlocking) {
+    FFetchingAll = true;
+    if (!FThread) StartFetch(false);
+    return;
+  }
+  FFetchingAll = true;
+  try {
+    for (int before = FFetchedRows; Fetch(); before = FFetchedRows) GrowFetchRows(FFetchedRows - before);
+  } catch (...) {
+    EndFetchAll(false);
+    throw;
+  }
+  EndFetchAll(true);
+}
+
+void TOCIRecordSet::SetToEnd() {
+  FetchAll();
+  while (FThread) FinishFetch();
+  TCRRecordSet::SetToEnd();
+}
+
+void TOCIRecordSet::SortItems() {
+  if (!Command().Options().NonBlocking || IsFetchIdle())
+    TCRRecordSet::SortItems();
+  else
+    FetchAll();  // sorts at its end
+}
+
+// --- In the background
+
+void TOCIRecordSet::StartFetch(bool execute) {
+  FFetchedBlock = AllocFetchBlock();
+  FFetchedCount = 0;
+  FFetchError = nullptr;
+  const auto run = [this, execute] {
+    try {
+      if (execute) Execute();
+      FFetchedCount = FetchBlock(FFetchedBlock, false);
+    } catch (...) {
+      FFetchError = std::current_exception();
+    }
+  };
+  try {
+    FThread = Command().Connection().RunThread(run, [this](const Exception*) { FinishFetch(); });
+  } catch (...) {
+    GiveBackFetchBlock(std::exchange(FFetchedBlock, nullptr));
+    throw;
+  }
+}
+
+// Called by the main thread's queue, or by who needs the rows now.
+bool TOCIRecordSet::FinishFetch() {
+  FThread.reset();  // waits
+  TBlockHeader* const block = std::exchange(FFetchedBlock, nullptr);
+  const bool opening = std::exchange(FOpening, false);
+  FCommand->Executing = false;
+  if (const std::exception_ptr error = std::exchange(FFetchError, nullptr)) {
+    GiveBackFetchBlock(block);
+    FEof = true;
+    const bool all = FFetchingAll;
+    if (opening && OnAfterExecFetch) OnAfterExecFetch(false);
+    if (all) EndFetchAll(false);
+    DoAfterFetch();
+    try {
+      std::rethrow_exception(error);
+    } catch (EDAError& e) {
+      Command().Connection().RaiseError(e);
+    }
+  }
+  const bool fetched = TakeFetchedBlock(block, FFetchedCount, false);
+  if (opening && OnAfterExecFetch) OnAfterExecFetch(true);
+  if (FFetchingAll) {
+    if (fetched && !IsFetchIdle() && CheckFetchBreak()) {
+      GrowFetchRows(FFetchedCount);
+      StartFetch(false);
+    } else {
+      EndFetchAll(true);
+      if (HasSortColumns()) TCRRecordSet::SortItems();
+    }
+  }
+  DoAfterFetch();
+  return fetched;
+}
+
+void TOCIRecordSet::WaitForFetch() {
+  if (FThread && !(FCurrentItem && FCurrentItem->Next)) FinishFetch();
+}
+
+void TOCIRecordSet::BreakFetch() {
+  TCRRecordSet::BreakFetch();
+  if (FThread) FCommand->BreakExec();
+}
+
+void TOCIRecordSet::StopFetch() noexcept {
+  if (FThread)
+    Quietly([&] {
+      Command().Connection().StopThread(FThread);
+      GiveBackFetchBlock(std::exchange(FFetchedBlock, nullptr));
+    });
+  FFetchError = nullptr;
+  FFetchingAll = FOpening = false;
+  FCommand->Executing = false;
+}
+
+}  // namespace tervak

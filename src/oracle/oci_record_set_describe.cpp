@@ -1,0 +1,307 @@
+// From the columns of a cursor to fields.
+#include <cmath>
+
+#include "oracle/oci_command.h"
+#include "oracle/oci_record_set.h"
+#include "oranet/oci_text.h"
+#include "oranet/value_buffer.h"
+
+namespace tervak {
+
+struct TOCIRecordSet::TColumnInfo {
+  String Name, TypeName;
+  uint16_t Type = 0;
+  int Length = 0, Scale = 0;  // as map rules see them: characters of text, digits of numbers
+  int Bytes = 0;              // of text, in the server's character set
+  bool National = false, Nullable = true;
+};
+
+static constexpr int kUnlimited = 39;  // precision and scale of a NUMBER without them
+
+// False when there is no such column.
+bool TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInfo& column) {
+  TOCISvcCtx& svcCtx = Command().SvcCtx();
+  const TOCI8API& api = svcCtx.OCI8();
+  OCIHandle param = nullptr;
+  const TOCIResult found = CallServer(
+      svcCtx, [&] { return api.OCIParamGet(stmt, OCI_HTYPE_STMT, svcCtx.hOCIError(), &param, position); });
+  if (found.Status == OCI_NO_DATA) return false;
+  Command().Check(found);
+
+  const auto read = [&](uint32_t attribute, void* value, uint32_t* size = nullptr) {
+    Command().Check(CallServer(svcCtx, [&] {
+      return api.OCIAttrGet1(param, OCI_DTYPE_PARAM, value, size, attribute, svcCtx.hOCIError());
+    }));
+  };
+  const auto number = [&]<class T>(uint32_t attribute, T) {
+    T value{};
+    read(attribute, &value);
+    return int{static_cast<int>(value)};
+  };
+  const auto text = [&](uint32_t attribute) {
+    const void* value = nullptr;
+    uint32_t size = 0;
+    read(attribute, &value, &size);
+    return OCITextToStringLen(value, size, svcCtx.UnicodeEnv());
+  };
+
+  column.Name = text(OCI_ATTR_NAME);
+  column.Type = static_cast<uint16_t>(number(OCI_ATTR_DATA_TYPE, uint16_t{}));
+  column.Nullable = number(OCI_ATTR_IS_NULL, uint8_t{});
+  switch (column.Type) {
+    case otVarchar:
+    case otChar:
+      column.National = number(OCI_ATTR_CHARSET_FORM, uint8_t{}) == SQLCS_NCHAR;
+      column.Bytes = number(OCI_ATTR_DATA_SIZE, uint32_t{});
+      column.Length = number(OCI_ATTR_CHAR_SIZE, uint16_t{});
+      if (column.Length == 0) column.Length = column.Bytes;
+      break;
+    case otClob:
+      column.National = number(OCI_ATTR_CHARSET_FORM, uint8_t{}) == SQLCS_NCHAR;
+      break;
+    case otNumber:
+      column.Length = number(OCI_ATTR_PRECISION, uint16_t{});
+      column.Scale = number(OCI_ATTR_SCALE, int8_t{});
+      if (column.Scale == -127 && column.Length > 0) {  // a FLOAT, whose precision counts bits
+        column.Length = static_cast<int>(std::ceil(column.Length * 0.30103));
+        column.Type = otFloat;
+      } else if (column.Length == 0) {
+        column.Length = kUnlimited;
+        if (column.Scale < 1) column.Scale = kUnlimited;
+      }
+      column.Scale = std::abs(column.Scale);
+      break;
+    case otTimestampDescriptor:
+    case otTimestampTZDescriptor:
+    case otTimestampLTZDescriptor:
+      column.Scale = number(OCI_ATTR_FSPRECISION, uint16_t{});
+      break;
+    case otIntervalYMDescriptor:
+    case otIntervalDSDescriptor:
+      column.Length = number(OCI_ATTR_PRECISION, uint16_t{});
+      if (column.Type == otIntervalDSDescriptor) column.Scale = number(OCI_ATTR_SCALE, int8_t{});
+      break;
+    case otNamedObject:
+    case otNamedRef:
+      column.TypeName = text(OCI_ATTR_SCHEMA_NAME) + u"." + text(OCI_ATTR_TYPE_NAME);
+      break;
+    default:
+      column.Length = number(OCI_ATTR_DATA_SIZE, uint32_t{});
+  }
+  return true;
+}
+
+int TOCIRecordSet::GetNlsFormatLength(int nlsParam) {
+  const String format =
+      AnsiUpperCase(Command().Connection().GetNlsParam(static_cast<TNlsParamType>(nlsParam)));
+  const auto has = [&](StringView part) { return format.find(part) != String::npos; };
+  int length = static_cast<int>(format.size());
+  length += has(u"MONTH") ? 7 : has(u"MON") ? 3 : 0;
+  length += has(u"DAY") ? 9 : has(u"DY") ? 3 : 0;
+  if (has(u"DDSPTH")) length += 14;
+  if (nlsParam != nlsDateFormat && has(u"SSXFF")) length += 4;
+  return length;
+}
+
+namespace {
+
+bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
+bool IsWideType(TDataTypeCode type) {
+  return type == dtWideString || type == dtExtWideString || type == dtWideMemo;
+}
+
+// Text columns that are read as UTF-16 have a sub type of their own.
+TDataTypeCode SubTypeFor(TDataTypeCode subType, TDataTypeCode dataType) {
+  if (!IsWideType(dataType)) return subType;
+  switch (subType) {
+    case dtString:
+      return dtWideString;
+    case dtFixedChar:
+      return dtFixedWideChar;
+    case dtFixedNChar:
+      return dtFixedNWideChar;
+    case dtNString:
+      return dtNWideString;
+    default:
+      return subType;
+  }
+}
+
+uint16_t Limit(int64_t value, int most = 65535) {
+  return static_cast<uint16_t>(std::clamp<int64_t>(value, 0, most));
+}
+
+}  // namespace
+
+void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column) {
+  TOCICommand& command = Command();
+  field.DBType = TOraConverterManager::GetDBType(column.Type, dtUnknown, column.National);
+  field.DBLength = column.Length;
+  field.DBScale = column.Scale;
+  field.National = column.National;
+  if (field.DBType == 0 || field.DBType == odObject || field.DBType == odReference || field.DBType == odXML ||
+      field.DBType == odAnyData)
+    throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
+                                column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
+
+  TDataTypeCode subType = TOCICommand::GetSubDataType(field.DBType);
+  if (field.DBType == odNumber && column.Length == kUnlimited && column.Scale == kUnlimited)
+    subType = dtNumberFloating;
+  const TFetchConverter* const converter =
+      GetMapRuleConverter(column.Name, field.DBType, column.Length, column.Scale);
+  TDataTypeCode type = converter
+                           ? converter->DestType
+                           : command.GetDataType(field.DBType, column.Length, column.Scale, FLongStrings);
+  subType = SubTypeFor(subType, type);
+  const bool isText = IsTextType(type);
+
+  int64_t length = column.Length;
+  int scale = column.Scale;
+  int most = 65535;
+  switch (subType) {
+    case dtString:
+    case dtFixedChar:
+    case dtFixedNChar:
+    case dtNString:
+      length *= std::max(command.Connection().GetCharLength(), 1);
+      most = 65532;
+      break;
+    case dtWideString:
+    case dtFixedWideChar:
+    case dtFixedNWideChar:
+    case dtNWideString:
+      // A character outside the basic plane takes two units, and four of the server's bytes.
+      length = std::min(2 * length, std::max<int64_t>(column.Bytes, length));
+      most = 65532 / 2;
+      break;
+    case dtFloat:
+    case dtNumber:
+    case dtNumberFloating:
+    case dtBinaryFloat:
+    case dtBinaryDouble:
+      if (subType == dtBinaryFloat || subType == dtBinaryDouble) length = 38, scale = 127;
+      if (isText) {
+        length = length == 0 ? 132 : scale < 40 ? length + 2 : scale + 2;
+      } else if (type == dtBCD) {
+        length = std::min<int64_t>(length, 18);
+        scale = std::min(scale, 4);
+      } else if (type == dtFMTBCD) {
+        length = std::min<int64_t>(length, 32);
+        scale = std::min<int>(scale, static_cast<int>(length));
+      }
+      break;
+    case dtDateTime:
+      length = isText ? GetNlsFormatLength(nlsDateFormat) : 0;
+      break;
+    case dtVarBytes:
+      if (isText) length *= 2;
+      break;
+    case dtRowId:
+      length = 18;
+      break;
+    case dtURowId:
+      length = length < 9 ? 18 : static_cast<int64_t>(std::ceil(static_cast<double>(length) * 1.34));
+      break;
+    case dtTimeStamp:
+    case dtTimeStampLTZ:
+    case dtTimeStampTZ:
+      if (isText)
+        length = GetNlsFormatLength(subType == dtTimeStampTZ ? nlsTimeStampTZFormat : nlsTimeStampFormat);
+      break;
+    case dtIntervalYM:
+      if (isText) length += 4;
+      break;
+    case dtIntervalDS:
+      if (isText) length += column.Scale + 11;
+      break;
+    case dtUndefined:
+      break;
+    default:
+      length = 0;
+  }
+  const bool isChar = (subType >= dtString && subType <= dtFixedWideChar) ||
+                      (subType >= dtFixedNChar && subType <= dtNWideString);
+  if (isChar) {
+    field.CharLength = Limit(column.Length);
+    // Each line feed may come out as CR and LF.
+    if (NeedConvertEOL()) length *= 2;
+  }
+  if (isChar || isText) scale = 0;
+  if (isText && NeedConvertEOL() && !isChar) most = 32766;
+
+  field.Length = Limit(length, most);
+  field.Scale = Limit(scale);
+  if (!FFlatBuffers && field.Length >= 32) {
+    if (type == dtString) type = dtExtString;
+    if (type == dtWideString) type = dtExtWideString;
+    if (type == dtVarBytes) type = dtExtVarBytes;
+  }
+  field.SetDataType(type);
+  field.SetSubDataType(subType);
+  field.Fixed = field.DBType == odChar || field.DBType == odNChar;
+  field.Size = RecordSetClass().GetBufferSize(type, field.Length);
+}
+
+void TOCIRecordSet::CreateFieldDescs() {
+  TOCICommand& command = Command();
+  const bool wasInactive = command.GetCursorState() == csInactive;
+  bool executedHere = false;
+  const auto finish = [&] {
+    if (executedHere)
+      for (int i = 0; i < command.Params.Count(); ++i)
+        if (auto* cursor = dynamic_cast<TOraCursor*>(command.Param(i).GetObject())) cursor->FreeCursor();
+    if (wasInactive) {
+      command.SetCursor(nullptr);
+      FFetchCursor = nullptr;
+      if (command.GetCursorState() != csInactive) command.Close();
+    }
+  };
+  try {
+    if (command.NativeCursor()) {
+      if (wasInactive) command.Prepare();
+      if (command.GetSQLType() == scBlock && command.GetCursorState() < csExecuted) {
+        command.BindParams();
+        command.Exec();
+        executedHere = true;
+      }
+    } else if (wasInactive) {
+      throw Exception(u"Cursor must be opened");
+    }
+    FindFetchCursor();
+    if (FFetchCursor && (command.GetSQLType() == scSelect || FFetchCursor.Get() != command.GetCursor() ||
+                         !command.NativeCursor())) {
+      const OCIHandle stmt = FFetchCursor->GetOCIStmt();
+      for (uint32_t position = 1;; ++position) {
+        TColumnInfo column;
+        if (!DescribeColumn(stmt, position, column)) break;
+        Own<TFieldDesc> made = CreateFieldDesc();
+        auto& field = static_cast<TOCIFieldDesc&>(*made);
+        field.SetName(column.Name);
+        field.SetActualName(column.Name);
+        field.FieldNo = static_cast<uint16_t>(FFields->Count() + 1);
+        field.ActualFieldNo = static_cast<int>(position);
+        SetFieldType(field, column);
+        field.Required = !column.Nullable && column.Name != u"ROWID";
+        FFields->Add(std::move(made));
+      }
+    }
+    command.GetSQLInfo().ParseTablesInfo(command.GetSQL(), FTablesInfo);
+    FTablesInfo.SetCaseSensitive(true);
+  } catch (...) {
+    Quietly(finish);
+    throw;
+  }
+  finish();
+}
+
+void TOCIRecordSet::DetectIdentityField() {
+  FIdentityField = nullptr;
+  for (TFieldDesc* field : *FFields)
+    if (field->FieldDescKind == fdkData && AnsiSameText(field->Name(), u"ROWID") &&
+        static_cast<TCRFieldDesc*>(field)->TableInfo == GetUpdatingTableInfo()) {
+      FIdentityField = field;
+      return;
+    }
+}
+
+}  // namespace tervak

@@ -1,0 +1,387 @@
+// From the server's rows to records, a block at a time.
+//
+// Most values are written into the records by the call itself. What has another form there goes through the
+// fetch buffer: a row of slots for each record of a block, each slot for a column.
+#include <algorithm>
+
+#include "common/memory.h"
+#include "oracle/oci_command.h"
+#include "oracle/oci_record_set.h"
+#include "oracle/ora_lob.h"
+#include "oracle/ora_number.h"
+#include "oracle/ora_time.h"
+
+namespace tervak {
+
+namespace {
+
+bool IsCharType(TDataTypeCode subType) {
+  return (subType >= dtString && subType <= dtFixedWideChar && subType != dtExtString &&
+          subType != dtExtWideString) ||
+         (subType >= dtFixedNChar && subType <= dtNWideString);
+}
+
+bool IsTimeType(TDataTypeCode subType) {
+  return subType == dtDateTime || (subType >= dtTimeStamp && subType <= dtIntervalDS);
+}
+
+}  // namespace
+
+// --- Where values go
+
+void TOCIRecordSet::AllocFetchBuffer() {
+  FFetchColumns.clear();
+  FTimes.clear();
+  FFetchBufferRowSize = 0;
+  for (TFieldDesc* desc : *FFields) {
+    if (desc->FieldDescKind != fdkData || desc->HasParent() || desc->ActualFieldNo < 0) continue;
+    auto& field = static_cast<TOCIFieldDesc&>(*desc);
+    TFetchColumn column{&field, TFetchColumn::Plain, IndicatorOffset(&field), -1, -1, nullptr, {}};
+    int slot = 0;
+    const auto bySlot = [&](TFetchColumn::TAction action, int size) {
+      column.Action = action;
+      slot = size;
+    };
+    const TDataTypeCode type = field.DataType(), subType = field.SubDataType();
+    const bool isText = type >= dtString && type <= dtExtWideString;
+    const int length = field.Length;
+    if (isText && IsTimeType(subType)) {
+      bySlot(TFetchColumn::TimeText, sizeof(OCIHandle));
+    } else {
+      switch (type) {
+        case dtString:
+          column.Action = TFetchColumn::Text;
+          break;
+        case dtWideString:
+          column.Action = TFetchColumn::WideText;
+          break;
+        case dtExtString:
+          bySlot(TFetchColumn::HeapText, length + 1);
+          break;
+        case dtExtWideString:
+          bySlot(TFetchColumn::HeapWideText, 2 * length + 2);
+          break;
+        case dtExtVarBytes:
+          bySlot(TFetchColumn::HeapBytes, length);
+          break;
+        case dtInt64:
+          bySlot(TFetchColumn::Int64, sizeof(TOCINumberValue));
+          break;
+        case dtUInt64:
+          bySlot(TFetchColumn::UInt64, sizeof(TOCINumberValue));
+          break;
+        case dtBCD:
+          bySlot(TFetchColumn::Bcd, sizeof(TOCINumberValue));
+          break;
+        case dtFMTBCD:
+          bySlot(TFetchColumn::FmtBcd, sizeof(TOCINumberValue));
+          break;
+        case dtNumber:
+          bySlot(TFetchColumn::Number, sizeof(TOCINumberValue));
+          break;
+        case dtSQLTimeStamp:
+          bySlot(TFetchColumn::SQLTime, sizeof(OCIHandle));
+          break;
+        case dtBlob:
+        case dtMemo:
+        case dtWideMemo:
+          if (IsCharType(subType))
+            bySlot(TFetchColumn::MemoText, 2 + (type == dtWideMemo ? 2 * length + 2 : length + 1));
+          else
+            column.Action = TFetchColumn::Pieces;
+          break;
+        default:
+          if (field.IsSharedObject()) bySlot(TFetchColumn::Handle, sizeof(OCIHandle));
+      }
+    }
+    if (slot) {
+      column.Slot = FFetchBufferRowSize;
+      FFetchBufferRowSize += slot + (slot & 1);
+    }
+    if (column.Action == TFetchColumn::TimeText || column.Action == TFetchColumn::SQLTime) {
+      column.Times = static_cast<int>(FTimes.size());
+      const TDataTypeCode timeType = subType == dtDateTime ? TDataTypeCode{dtTimeStamp} : subType;
+      for (int i = 0; i < FFetchRows; ++i) {
+        if (timeType == dtIntervalYM || timeType == dtIntervalDS)
+          FTimes.push_back(NewShared<TOraInterval>(timeType));
+        else
+          FTimes.push_back(NewShared<TOraTimeStamp>(timeType));
+      }
+    }
+    if (column.Action == TFetchColumn::TimeText) {
+      column.As = CreateFieldDesc();
+      column.As->ActualFieldNo = field.ActualFieldNo;
+      column.As->SetDataType(subType == dtDateTime ? TDataTypeCode{dtTimeStamp} : subType);
+      column.Format = Command().Connection().GetNlsParam(subType == dtDateTime      ? nlsDateFormat
+                                                         : subType == dtTimeStampTZ ? nlsTimeStampTZFormat
+                                                                                    : nlsTimeStampFormat);
+    }
+    FFetchColumns.push_back(std::move(column));
+  }
+  // Without slots there is one byte, which tells that this has been done.
+  FFetchBuffer.resize(std::max<size_t>(static_cast<size_t>(FFetchBufferRowSize) * FFetchRows, 1));
+}
+
+void TOCIRecordSet::FreeFetchBuffer() {
+  TCRRecordSet::FreeFetchBuffer();
+  FFetchColumns.clear();
+  FTimes.clear();
+}
+
+// Puts the cells of the objects that are to be filled into their slots.
+void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
+  for (const TFetchColumn& column : FFetchColumns) {
+    const auto put = [&](int row, OCIHandle handle) {
+      Marshal::Write<OCIHandle>(FFetchBuffer.data() + size_t{1} * row * FFetchBufferRowSize, column.Slot,
+                                handle);
+    };
+    for (int row = 0; row < block->ItemCount; ++row) {
+      if (column.Times >= 0) {
+        TSharedObject* const time = FTimes[static_cast<size_t>(column.Times + row)].Get();
+        if (auto* interval = dynamic_cast<TOraInterval*>(time))
+          put(row, *interval->OCIHandlePtr());
+        else
+          put(row, *static_cast<TOraTimeStamp*>(time)->OCIHandlePtr());
+        continue;
+      }
+      if (column.Action < TFetchColumn::MemoText) break;
+      uint8_t* const record = FBlockManager.Item(block, row)->Record();
+      CreateComplexField(record, column.Field);
+      if (column.Action != TFetchColumn::Handle) continue;
+      TSharedObject* const object = GetFieldObject(column.Field, record);
+      if (auto* lob = dynamic_cast<TOraLob*>(object))
+        put(row, *lob->OCIHandlePtr());
+      else if (auto* time = dynamic_cast<TOraTimeStamp*>(object))
+        put(row, *time->OCIHandlePtr());
+      else if (auto* interval = dynamic_cast<TOraInterval*>(object))
+        put(row, *interval->OCIHandlePtr());
+      else
+        put(row, dynamic_cast<TOraCursor&>(*object).GetOCIStmt());
+    }
+  }
+}
+
+void TOCIRecordSet::DefineColumns(TBlockHeader* block) {
+  TOCICommand& command = Command();
+  uint8_t* const record = FBlockManager.Item(block, 0)->Record();
+  const int stride = FBlockManager.ItemSize();
+  for (const TFetchColumn& column : FFetchColumns) {
+    TOCIFieldDesc& field = *column.Field;
+    if (column.Action == TFetchColumn::Pieces) {
+      command.DefineDynamic(field, this, PieceCallback);
+      continue;
+    }
+    uint8_t* value = record + field.DataOffset;
+    auto* length = field.HasValueLen() ? reinterpret_cast<uint16_t*>(record + field.Offset) : nullptr;
+    int valueSkip = stride, lengthSkip = stride;
+    if (column.Slot >= 0) {
+      value = FFetchBuffer.data() + column.Slot;
+      valueSkip = FFetchBufferRowSize;
+      if (column.Action == TFetchColumn::MemoText) {
+        length = reinterpret_cast<uint16_t*>(value);
+        lengthSkip = valueSkip;
+        value += 2;
+      }
+    }
+    if (column.As) length = nullptr;
+    command.DefineData(column.As ? static_cast<TOCIFieldDesc&>(*column.As) : field, value,
+                       reinterpret_cast<int16_t*>(record + column.Indicator), length, valueSkip, stride,
+                       lengthSkip);
+  }
+}
+
+int32_t TOCIRecordSet::PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,
+                                     uint32_t** length, uint8_t* piece, void** indicator,
+                                     uint16_t** returnCode) {
+  auto& self = *static_cast<TOCIRecordSet*>(context);
+  const auto column = std::find_if(self.FFetchColumns.begin(), self.FFetchColumns.end(),
+                                   [&](const TFetchColumn& c) { return c.Field->DefineHandle == define; });
+  Assert(column != self.FFetchColumns.end(), "A piece of an unknown column");
+  uint8_t* const record = self.FBlockManager.Item(self.FFetchedBlock, static_cast<int>(iteration))->Record();
+  auto& blob = static_cast<TBlob&>(*self.GetFieldObject(column->Field, record));
+  TPieceHeader* const made = blob.AllocPiece(blob.GetPieceSize());
+  made->Used = made->Size;
+  blob.AppendPiece(made);
+  *buffer = made->Data();
+  *length = &made->Used;
+  *indicator = record + column->Indicator;
+  *piece = OCI_NEXT_PIECE;
+  *returnCode = nullptr;
+  return OCI_CONTINUE;
+}
+
+// --- The call
+
+int TOCIRecordSet::FetchBlock(TBlockHeader* block, bool) {
+  FFetchedBlock = block;
+  CreateObjects(block);
+  DefineColumns(block);
+  const int rows = Command().InternalFetch(block->ItemCount);
+  for (const TFetchColumn& column : FFetchColumns) ConvertColumn(column, block, rows);
+  for (const TFetchColumn& column : FFetchColumns)
+    if (column.Action == TFetchColumn::Handle && column.Field->IsBlob()) ReadFetchedLobs(column, block, rows);
+  return rows;
+}
+
+// --- What comes after it
+
+void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows) {
+  if (column.Action == TFetchColumn::Plain) return;
+  const TFieldDesc& field = *column.Field;
+  const ptrdiff_t stride = FBlockManager.ItemSize();
+  uint8_t* const first = FBlockManager.Item(block, 0)->Record();
+  uint8_t* const slots = FFetchBuffer.data() + std::max(column.Slot, 0);
+  // each(record's value, its length or indicator, slot, row)
+  const auto forRows = [&](auto each) {
+    uint8_t *record = first, *slot = slots;
+    for (int row = 0; row < rows; ++row, record += stride, slot += FFetchBufferRowSize)
+      each(record, slot, row);
+  };
+  const auto forValues = [&](auto each) {  // without the nulls
+    forRows([&](uint8_t* record, uint8_t* slot, int row) {
+      if (Marshal::ReadInt16(record, column.Indicator) == 0) each(record + field.DataOffset, slot, row);
+    });
+  };
+  const auto numberAt = [](const uint8_t* slot) {
+    return std::span<const uint8_t>(slot + 1, std::min<size_t>(*slot, sizeof(TOCINumberValue) - 1));
+  };
+  const int lengthPlace = field.Offset - field.DataOffset;
+  const bool trim = field.Fixed && FTrimFixedChar;
+
+  switch (column.Action) {
+    case TFetchColumn::Plain:
+      break;
+    case TFetchColumn::Text:
+      forRows([&](uint8_t* record, uint8_t*, int) {
+        record[field.DataOffset + Marshal::Read<uint16_t>(record, field.Offset)] = 0;
+      });
+      break;
+    case TFetchColumn::WideText:
+      forRows([&](uint8_t* record, uint8_t*, int) {
+        Marshal::WriteInt16(record, field.DataOffset + 2 * Marshal::Read<uint16_t>(record, field.Offset), 0);
+      });
+      break;
+    case TFetchColumn::HeapText:
+    case TFetchColumn::HeapWideText:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        int length = Marshal::Read<uint16_t>(value, lengthPlace);
+        const auto* text = reinterpret_cast<const char*>(slot);
+        uint8_t* made;
+        if (column.Action == TFetchColumn::HeapText)
+          made = trim ? StringHeap.AllocTrimmedStr(text, length) : StringHeap.AllocStr(text, length);
+        else
+          made = trim ? StringHeap.AllocTrimmedWideStr(text, length) : StringHeap.AllocWideStr(text, length);
+        Marshal::WritePtr(value, 0, made);
+        if (trim) Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
+      });
+      break;
+    case TFetchColumn::HeapBytes:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        const int length = Marshal::Read<uint16_t>(value, lengthPlace);
+        uint8_t* const made = StringHeap.NewBuf(length);
+        CopyBuffer(slot, made, length);
+        Marshal::WritePtr(value, 0, made);
+      });
+      break;
+    case TFetchColumn::Int64:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        Marshal::WriteInt64(value, 0, TOCINumber::ToInt(numberAt(slot)));
+      });
+      break;
+    case TFetchColumn::UInt64:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        Marshal::Write<uint64_t>(value, 0, Variant(OraNumberToStr(numberAt(slot))).ToUInt64());
+      });
+      break;
+    case TFetchColumn::Bcd:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        Marshal::WriteInt64(value, 0, StrToCurr(OraNumberToStr(numberAt(slot))).Scaled);
+      });
+      break;
+    case TFetchColumn::FmtBcd:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        Marshal::Write<TBcd>(value, 0, TOCINumber::ToBCD(numberAt(slot)));
+      });
+      break;
+    case TFetchColumn::Number:
+      forRows([&](uint8_t* record, uint8_t* slot, int) {
+        const bool isNull = Marshal::ReadInt16(record, column.Indicator) != 0;
+        Marshal::WritePtr(
+            record, field.DataOffset,
+            static_cast<TSharedObject*>(
+                NewShared<TOraNumber>(isNull ? TOCINumberValue() : Marshal::Read<TOCINumberValue>(slot))
+                    .Detach()));
+      });
+      break;
+    case TFetchColumn::SQLTime:
+      forValues([&](uint8_t* value, uint8_t*, int row) {
+        const auto& time = static_cast<TOraTimeStamp&>(*FTimes[static_cast<size_t>(column.Times + row)]);
+        Marshal::Write<TSQLTimeStamp>(value, 0, time.GetAsSQLTimeStamp());
+      });
+      break;
+    case TFetchColumn::TimeText: {
+      const TFieldSlot shape = GetFieldSlot(&field, first);
+      forRows([&](uint8_t* record, uint8_t*, int row) {
+        TSharedObject& time = *FTimes[static_cast<size_t>(column.Times + row)];
+        String text;
+        if (auto* interval = dynamic_cast<TOraInterval*>(&time)) {
+          interval->Value().LeadPrecision = static_cast<TCRFieldDesc&>(*column.Field).DBLength;
+          interval->Value().FracPrecision = static_cast<TCRFieldDesc&>(*column.Field).DBScale;
+          text = interval->GetAsString();
+        } else {
+          auto& stamp = static_cast<TOraTimeStamp&>(time);
+          stamp.Format = column.Format;
+          stamp.Precision = static_cast<uint8_t>(static_cast<TCRFieldDesc&>(*column.Field).DBScale);
+          text = stamp.GetAsString();
+        }
+        TFieldSlot to = shape;
+        to.Data = record + field.DataOffset;
+        to.Len = record + field.Offset;
+        Marshal::Write<uint16_t>(to.Len, 0, 0);
+        if (!text.empty()) TCRRecordSet::PutDataAsVariant(to, text, true);
+      });
+      break;
+    }
+    case TFetchColumn::MemoText:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        auto& blob = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value));
+        const auto length = static_cast<uint32_t>(Marshal::Read<uint16_t>(slot) * (blob.IsUnicode() ? 2 : 1));
+        blob.Data()->IsNull = false;
+        if (length == 0) return;
+        TPieceHeader* const piece = blob.AllocPiece(length);
+        CopyBuffer(slot + 2, piece->Data(), length);
+        piece->Used = length;
+        blob.AppendPiece(piece);
+      });
+      break;
+    case TFetchColumn::Handle:
+      if (field.DataType() == dtCursor)
+        forValues([&](uint8_t* value, uint8_t*, int) {
+          static_cast<TOraCursor&>(*Marshal::ReadPtr<TSharedObject>(value)).State = csExecuted;
+        });
+      break;
+    case TFetchColumn::Pieces:
+      forRows([&](uint8_t* record, uint8_t*, int) {
+        auto& blob = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset));
+        blob.ShrinkPieces();
+        blob.Data()->IsNull = Marshal::ReadInt16(record, column.Indicator) != 0;
+      });
+      break;
+  }
+}
+
+void TOCIRecordSet::ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows) {
+  const bool readNow = !FDeferredLobRead && Command().Options().CacheLobs;
+  const uint8_t mode = Command().GetCompressBlobMode();
+  const bool compress = column.Field->DataType() == dtOraBlob && (mode == cbClient || mode == cbClientServer);
+  for (int row = 0; row < rows; ++row) {
+    uint8_t* const record = FBlockManager.Item(block, row)->Record();
+    auto& lob = static_cast<TOraLob&>(*GetFieldObject(column.Field, record));
+    lob.LocatorChanged();
+    if (!readNow || !lob.NeedsRead()) continue;
+    lob.CheckValue();
+    lob.SetCompressed(compress);
+  }
+}
+
+}  // namespace tervak

@@ -1,0 +1,324 @@
+// The types that Oracle's values have in records, and their conversions.
+#include "common/memory.h"
+#include "oracle/oci_command.h"
+#include "oracle/oci_record_set.h"
+#include "oracle/ora_date.h"
+#include "oracle/ora_lob.h"
+#include "oracle/ora_number.h"
+#include "oracle/ora_time.h"
+
+namespace tervak {
+
+namespace {
+
+bool IsDate(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
+bool IsTime(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtTimeStampLTZ; }
+bool IsInterval(TDataTypeCode type) { return type == dtIntervalYM || type == dtIntervalDS; }
+bool IsValueObject(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtNumber; }
+
+// The store's own type with the same values.
+TDataTypeCode PlainType(TDataTypeCode type) {
+  switch (type) {
+    case dtOraBlob:
+    case dtBFile:
+    case dtCFile:
+      return dtBlob;
+    case dtOraClob:
+      return dtMemo;
+    case dtWideOraClob:
+    case dtNClob:
+      return dtWideMemo;
+    default:
+      return type;
+  }
+}
+
+template <class T>
+T& ObjectAt(const uint8_t* data) {
+  return static_cast<T&>(*Marshal::ReadPtr<TSharedObject>(data));
+}
+
+}  // namespace
+
+// --- The class
+
+const TOCIRecordSetClass& TOCIRecordSetClass::Get() {
+  static const TOCIRecordSetClass record;
+  return record;
+}
+
+Own<TCRRecordSet> TOCIRecordSetClass::Make() const { return New<TOCIRecordSet>(); }
+Own<TFieldDesc> TOCIRecordSetClass::CreateFieldDesc() const { return New<TOCIFieldDesc>(*this); }
+
+int TOCIRecordSetClass::GetBufferSize(TDataTypeCode type, int length) const {
+  return IsDate(type) ? 7 : type == dtUndefined ? length : TCRRecordSetClass::GetBufferSize(type, length);
+}
+
+bool TOCIRecordSetClass::IsBlobDataType(TDataTypeCode type) const {
+  return (type >= dtOraBlob && type <= dtCFile) || type == dtNClob || TCRRecordSetClass::IsBlobDataType(type);
+}
+
+bool TOCIRecordSetClass::IsSharedObjectDataType(TDataTypeCode type) const {
+  return type == dtCursor || IsValueObject(type) || TCRRecordSetClass::IsSharedObjectDataType(type);
+}
+
+// Dates in records are the server's. Bytes that are no date read as the day on which dates begin.
+void TOCIRecordSetClass::GetDateFromBuf(const void* buf, void* date, bool hasParent,
+                                        TDateFormat format) const {
+  if (hasParent) return TCRRecordSetClass::GetDateFromBuf(buf, date, hasParent, format);
+  TTimeStamp stamp{0, format == dfMSecs ? 1 : DateDelta};
+  try {
+    stamp = OraDateToTimeStamp(buf);
+  } catch (const EConvertError&) {
+  }
+  switch (format) {
+    case dfMSecs:
+      Marshal::Write<double>(date, 0, TimeStampToMSecs(stamp));
+      break;
+    case dfDateTime:
+      Marshal::Write<TDateTime>(date, 0, TimeStampToDateTime(stamp));
+      break;
+    case dfTime:
+      Marshal::WriteInt32(date, 0, stamp.Time);
+      break;
+    case dfDate:
+      Marshal::WriteInt32(date, 0, stamp.Date);
+      break;
+  }
+}
+
+void TOCIRecordSetClass::PutDateToBuf(void* buf, const void* date, bool hasParent, TDateFormat format) const {
+  if (hasParent) return TCRRecordSetClass::PutDateToBuf(buf, date, hasParent, format);
+  switch (format) {
+    case dfMSecs:
+      MSecsToOraDate(Marshal::Read<double>(date), buf);
+      break;
+    case dfDateTime:
+      DateTimeToOraDate(Marshal::Read<TDateTime>(date), buf);
+      break;
+    case dfTime:
+      DateTimeToOraDate(TimeStampToDateTime({Marshal::ReadInt32(date), DateDelta}), buf);
+      break;
+    case dfDate:
+      DateTimeToOraDate(TimeStampToDateTime({0, Marshal::ReadInt32(date)}), buf);
+      break;
+  }
+}
+
+// --- Nulls. Time stamps, intervals and numbers know it themselves.
+
+void TOCIRecordSet::InitRecordSize() {
+  TCRRecordSet::InitRecordSize();
+  for (TFieldDesc* field : *FFields)
+    if (IsValueObject(field->DataType())) field->NullOffset = -1;
+}
+
+bool TOCIRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
+  if (field->HasParent()) return GetChildFieldIsNull(field, recBuf);
+  const TDataTypeCode type = field->DataType();
+  if (IsValueObject(type)) {
+    TSharedObject* const object = GetFieldObject(field, recBuf);
+    if (!object) return true;
+    if (IsTime(type)) return static_cast<TOraTimeStamp*>(object)->GetIsNull();
+    if (IsInterval(type)) return static_cast<TOraInterval*>(object)->GetIsNull();
+    return static_cast<TOraNumber*>(object)->GetIsNull();
+  }
+  return Marshal::ReadInt16(recBuf, IndicatorOffset(field)) != 0 && CheckBlobNull(field, recBuf);
+}
+
+void TOCIRecordSet::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) {
+  if (field->HasParent()) return TCRRecordSet::SetNull(field, recBuf, value);
+  Marshal::WriteInt16(recBuf, IndicatorOffset(field), value ? -1 : 0);
+  if (!value || !field->IsSharedObject()) return;
+  TSharedObject* const object = GetFieldObject(field, recBuf);
+  const TDataTypeCode type = field->DataType();
+  if (!object) return;
+  if (field->IsBlob())
+    static_cast<TBlob*>(object)->Clear();
+  else if (IsTime(type))
+    static_cast<TOraTimeStamp*>(object)->SetNull();
+  else if (IsInterval(type))
+    static_cast<TOraInterval*>(object)->SetNull();
+  else if (type == dtNumber)
+    static_cast<TOraNumber*>(object)->SetNull();
+}
+
+// --- Objects
+
+void TOCIRecordSet::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field) {
+  const TDataTypeCode type = field->DataType();
+  const auto put = [&](Ref<TSharedObject> object) {
+    Marshal::WritePtr(recBuf, field->DataOffset, object.Detach());
+  };
+  const auto svcCtx = [&] {
+    const auto* connection = static_cast<const TOCIConnection*>(FCommand->GetConnection());
+    return connection ? connection->SvcCtx() : nullptr;
+  };
+  const auto putLob = [&](Ref<TOraLob> lob) {
+    lob->SetCached(Command().Options().CacheLobs);
+    lob->EnableRollback();
+    put(std::move(lob));
+  };
+  switch (type) {
+    case dtOraBlob:
+      return putLob(NewShared<TOraLob>(svcCtx(), ltBlob, false));
+    case dtOraClob:
+    case dtWideOraClob:
+    case dtNClob:
+      return putLob(NewShared<TOraLob>(svcCtx(), field->SubDataType() == dtNClob ? ltNClob : ltClob,
+                                       type != dtOraClob));
+    case dtBFile:
+    case dtCFile:
+      return putLob(NewShared<TOraFile>(svcCtx()));
+    case dtTimeStamp:
+    case dtTimeStampTZ:
+    case dtTimeStampLTZ: {
+      auto time = NewShared<TOraTimeStamp>(type);
+      time->Precision = static_cast<uint8_t>(field->Scale);
+      return put(std::move(time));
+    }
+    case dtIntervalYM:
+    case dtIntervalDS: {
+      auto interval = NewShared<TOraInterval>(type);
+      interval->Value().LeadPrecision = field->Length;
+      interval->Value().FracPrecision = field->Scale;
+      return put(std::move(interval));
+    }
+    case dtNumber:
+      return put(NewShared<TOraNumber>());
+    case dtCursor: {
+      auto cursor = NewShared<TOraCursor>();
+      cursor->Attach(svcCtx());
+      return put(std::move(cursor));
+    }
+    default:
+      TCRRecordSet::CreateComplexField(recBuf, field);
+  }
+}
+
+void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc* field) {
+  const TDataTypeCode type = field->DataType();
+  if (!IsValueObject(type) && type != dtCursor) return TCRRecordSet::CopyComplexField(source, dest, field);
+  TSharedObject* const from = GetFieldObject(field, source);
+  if (!from) return;
+  if (type == dtCursor) {
+    FreeComplexField(dest, field);
+    Marshal::WritePtr(dest, field->DataOffset, Ref(from).Detach());
+  } else if (TSharedObject* const to = GetFieldObject(field, dest); IsTime(type)) {
+    static_cast<TOraTimeStamp*>(to)->Assign(static_cast<TOraTimeStamp&>(*from));
+  } else if (IsInterval(type)) {
+    static_cast<TOraInterval*>(to)->Assign(static_cast<TOraInterval&>(*from));
+  } else {
+    static_cast<TOraNumber*>(to)->Assign(static_cast<TOraNumber&>(*from));
+  }
+}
+
+// --- Variants
+
+Variant TOCIRecordSet::GetDataAsVariant(const TFieldValue& value, bool useRollback) {
+  const TDataTypeCode type = value.DataType;
+  if (IsTime(type)) return Variant::Date(ObjectAt<TOraTimeStamp>(value.Data).GetAsDateTime());
+  if (IsInterval(type)) return ObjectAt<TOraInterval>(value.Data).GetAsString();
+  if (type == dtNumber) return ObjectAt<TOraNumber>(value.Data).GetAsFloat();
+  if (PlainType(type) == type) return TCRRecordSet::GetDataAsVariant(value, useRollback);
+  TFieldValue plain = value;
+  plain.DataType = PlainType(type);
+  return TCRRecordSet::GetDataAsVariant(plain, useRollback);
+}
+
+void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {
+  const TDataTypeCode type = slot.DataType;
+  if (type == dtNumber) {
+    auto& number = ObjectAt<TOraNumber>(slot.Data);
+    if (value.IsOrdinal() && value.Type() < varLongWord && value.Type() != varBoolean)
+      number.SetAsLargeInt(value.ToInt64());
+    else if (value.IsFloat() || value.Type() == varCurrency || value.IsStr())
+      number.SetAsString(value.ToString());
+    else
+      throw EConvertError(u"Cannot convert type");
+  } else if (IsTime(type)) {
+    auto& time = ObjectAt<TOraTimeStamp>(slot.Data);
+    if (value.IsStr())
+      time.SetAsString(value.ToString());
+    else if (value.Type() == varSQLTimeStamp)
+      time.SetAsSQLTimeStamp(value.ToSQLTimeStamp());
+    else if (value.Type() == varSQLTimeStampOffset)
+      time.SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
+    else
+      time.SetAsDateTime(value.ToDate());
+  } else if (IsInterval(type)) {
+    ObjectAt<TOraInterval>(slot.Data).SetAsString(value.ToString());
+  } else {
+    TFieldSlot plain = slot;
+    plain.DataType = PlainType(type);
+    TCRRecordSet::PutDataAsVariant(plain, value, isDatabaseValue);
+  }
+}
+
+// --- Order
+
+int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) {
+  const TDataTypeCode type = b.DataType;
+  if (!IsValueObject(type)) {
+    if (IsValueObject(a.DataType)) return -CompareValues(b, a, vcNone);
+    TFieldValue plainA = a, plainB = b;
+    plainA.DataType = PlainType(a.DataType);
+    plainB.DataType = PlainType(type);
+    return TCRRecordSet::CompareValues(plainA, plainB, options);
+  }
+  if (IsTime(type)) {
+    const auto& time = ObjectAt<TOraTimeStamp>(b.Data);
+    if (a.DataType == type) return ObjectAt<TOraTimeStamp>(a.Data).Compare(time);
+    const Made<TOraTimeStamp> other(type);
+    TFieldSlot slot;
+    TSharedObject* object = const_cast<Made<TOraTimeStamp>*>(&other);
+    slot.Data = reinterpret_cast<uint8_t*>(&object);
+    slot.DataType = type;
+    PutDataAsVariant(slot, GetDataAsVariant(a));
+    return other.Compare(time);
+  }
+  if (IsInterval(type)) {
+    const auto& interval = ObjectAt<TOraInterval>(b.Data);
+    if (a.DataType == type) return ObjectAt<TOraInterval>(a.Data).Compare(interval);
+    Made<TOraInterval> other(type);
+    other.Value().LeadPrecision = 9;
+    other.SetAsString(GetDataAsVariant(a).ToString());
+    return other.Compare(interval);
+  }
+  const auto& number = ObjectAt<TOraNumber>(b.Data);
+  if (a.DataType == type) return ObjectAt<TOraNumber>(a.Data).Compare(number);
+  const Variant value = GetDataAsVariant(a);
+  Made<TOraNumber> other;
+  if (value.IsFloat())
+    other.SetAsFloat(value.ToDouble());
+  else
+    other.SetAsString(value.ToString());
+  return other.Compare(number);
+}
+
+bool TOCIRecordSet::IsSortableDataType(TDataTypeCode type) {
+  return type <= dtWideMemo || (type >= dtOraBlob && type <= dtWideOraClob) || IsValueObject(type);
+}
+
+bool TOCIRecordSet::DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName,
+                                      int& length, int& scale) {
+  length = scale = -1;
+  const auto answer = [&](TDataTypeCode plain, const char16_t* name) {
+    type = plain;
+    typeName = name;
+    return true;
+  };
+  const TDataTypeCode own = field->DataType();
+  if (own == dtSQLTimeStamp || IsTime(own)) return answer(dtSQLTimeStamp, u"TIMESTAMP");
+  if (own == dtOraClob) return answer(dtMemo, u"MEMO");
+  if (own == dtOraBlob) return answer(dtBlob, u"BLOB");
+  if (own == dtWideOraClob) return answer(dtWideMemo, u"WIDEMEMO");
+  if (own == dtNumber) return answer(dtFloat, u"DOUBLE");
+  if (IsInterval(own)) {
+    length = 255;
+    return answer(dtString, u"VARCHAR");
+  }
+  return TCRRecordSet::DescribeFieldType(field, type, typeName, length, scale);
+}
+
+}  // namespace tervak
