@@ -1,7 +1,7 @@
 #pragma once
 
+#include "oracle/ora_cursor.h"
 #include "oracle/ora_data_types.h"
-#include "oracle/oracle_home.h"
 #include "provider/record_set.h"
 
 namespace tervak {

@@ -150,7 +150,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   const TFetchConverter* const converter =
       GetMapRuleConverter(column.Name, field.DBType, column.Length, column.Scale);
   TDataTypeCode type = converter
-                           ? converter->DestType
+                           ? converter->FetchType
                            : command.GetDataType(field.DBType, column.Length, column.Scale, FLongStrings);
   subType = SubTypeFor(subType, type);
   const bool isText = IsTextType(type);
