@@ -168,7 +168,8 @@ void TOCIRecordSet::DefineColumns(TBlockHeader* block) {
   for (const TFetchColumn& column : FFetchColumns) {
     TOCIFieldDesc& field = *column.Field;
     if (column.Action == TFetchColumn::Pieces) {
-      command.DefineDynamic(field, this, PieceCallback);
+      command.DefineDynamic(field, this, PieceCallback,
+                            field.DataType() == dtWideMemo ? 1000 : command.Connection().GetAnsiCharsetId());
       continue;
     }
     uint8_t* value = record + field.DataOffset;
