@@ -1,13 +1,14 @@
 #pragma once
 
+#include "oracle/exec_thread.h"
 #include "oracle/ora_cursor.h"
 #include "oracle/ora_data_types.h"
+#include "oracle/ora_time.h"
 #include "provider/record_set.h"
 
 namespace tervak {
 
 class TOCICommand;
-class TExecThread;
 
 // The types of Oracle values in records, beside those of data_types.h:
 //   dtDate, dtTime, dtDateTime   7 bytes, see ora_date.h
@@ -112,18 +113,15 @@ class TOCIRecordSet : public TCRRecordSet {
       FmtBcd,
       Number,
       SQLTime,
-      TimeText,  // dates, times and intervals that are shown as text
       MemoText,  // text that is shown as a memo, behind its length
       Handle,    // the record's object has the cell that is filled
       Pieces     // a callback appends them to the record's blob
     };
     TOCIFieldDesc* Field;
     TAction Action;
-    int Indicator;       // offset in the record
-    int Slot = -1;       // offset in a row of the fetch buffer
-    int Times = -1;      // first of a block's objects in FTimes
-    Own<TFieldDesc> As;  // stands in for Field in the define
-    String Format;
+    int Indicator;   // offset in the record
+    int Slot = -1;   // offset in a row of the fetch buffer
+    int Times = -1;  // first of a block's objects in FTimes
   };
 
   struct TColumnInfo;
@@ -153,7 +151,7 @@ class TOCIRecordSet : public TCRRecordSet {
   bool FAutoClose = false, FDeferredLobRead = false, FHideRowId = true, FOpenNext = false;
   Ref<TOraCursor> FFetchCursor;  // the rows come from it
   std::vector<TFetchColumn> FFetchColumns;
-  std::vector<Ref<TSharedObject>> FTimes;
+  std::vector<Ref<TOraTimeStamp>> FTimes;
   TBlockHeader* FFetchedBlock = nullptr;  // being filled
 
   Own<TExecThread> FThread;  // fills FFetchedBlock

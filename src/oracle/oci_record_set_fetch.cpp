@@ -21,10 +21,6 @@ bool IsCharType(TDataTypeCode subType) {
          (subType >= dtFixedNChar && subType <= dtNWideString);
 }
 
-bool IsTimeType(TDataTypeCode subType) {
-  return subType == dtDateTime || (subType >= dtTimeStamp && subType <= dtIntervalDS);
-}
-
 }  // namespace
 
 // --- Where values go
@@ -36,85 +32,66 @@ void TOCIRecordSet::AllocFetchBuffer() {
   for (TFieldDesc* desc : *FFields) {
     if (desc->FieldDescKind != fdkData || desc->HasParent() || desc->ActualFieldNo < 0) continue;
     auto& field = static_cast<TOCIFieldDesc&>(*desc);
-    TFetchColumn column{&field, TFetchColumn::Plain, IndicatorOffset(&field), -1, -1, nullptr, {}};
+    TFetchColumn column{&field, TFetchColumn::Plain, IndicatorOffset(&field), -1, -1};
     int slot = 0;
     const auto bySlot = [&](TFetchColumn::TAction action, int size) {
       column.Action = action;
       slot = size;
     };
     const TDataTypeCode type = field.DataType(), subType = field.SubDataType();
-    const bool isText = type >= dtString && type <= dtExtWideString;
     const int length = field.Length;
-    if (isText && IsTimeType(subType)) {
-      bySlot(TFetchColumn::TimeText, sizeof(OCIHandle));
-    } else {
-      switch (type) {
-        case dtString:
-          column.Action = TFetchColumn::Text;
-          break;
-        case dtWideString:
-          column.Action = TFetchColumn::WideText;
-          break;
-        case dtExtString:
-          bySlot(TFetchColumn::HeapText, length + 1);
-          break;
-        case dtExtWideString:
-          bySlot(TFetchColumn::HeapWideText, 2 * length + 2);
-          break;
-        case dtExtVarBytes:
-          bySlot(TFetchColumn::HeapBytes, length);
-          break;
-        case dtInt64:
-          bySlot(TFetchColumn::Int64, sizeof(TOCINumberValue));
-          break;
-        case dtUInt64:
-          bySlot(TFetchColumn::UInt64, sizeof(TOCINumberValue));
-          break;
-        case dtBCD:
-          bySlot(TFetchColumn::Bcd, sizeof(TOCINumberValue));
-          break;
-        case dtFMTBCD:
-          bySlot(TFetchColumn::FmtBcd, sizeof(TOCINumberValue));
-          break;
-        case dtNumber:
-          bySlot(TFetchColumn::Number, sizeof(TOCINumberValue));
-          break;
-        case dtSQLTimeStamp:
-          bySlot(TFetchColumn::SQLTime, sizeof(OCIHandle));
-          break;
-        case dtBlob:
-        case dtMemo:
-        case dtWideMemo:
-          if (IsCharType(subType))
-            bySlot(TFetchColumn::MemoText, 2 + (type == dtWideMemo ? 2 * length + 2 : length + 1));
-          else
-            column.Action = TFetchColumn::Pieces;
-          break;
-        default:
-          if (field.IsSharedObject()) bySlot(TFetchColumn::Handle, sizeof(OCIHandle));
-      }
+    switch (type) {
+      case dtString:
+        column.Action = TFetchColumn::Text;
+        break;
+      case dtWideString:
+        column.Action = TFetchColumn::WideText;
+        break;
+      case dtExtString:
+        bySlot(TFetchColumn::HeapText, length + 1);
+        break;
+      case dtExtWideString:
+        bySlot(TFetchColumn::HeapWideText, 2 * length + 2);
+        break;
+      case dtExtVarBytes:
+        bySlot(TFetchColumn::HeapBytes, length);
+        break;
+      case dtInt64:
+        bySlot(TFetchColumn::Int64, sizeof(TOCINumberValue));
+        break;
+      case dtUInt64:
+        bySlot(TFetchColumn::UInt64, sizeof(TOCINumberValue));
+        break;
+      case dtBCD:
+        bySlot(TFetchColumn::Bcd, sizeof(TOCINumberValue));
+        break;
+      case dtFMTBCD:
+        bySlot(TFetchColumn::FmtBcd, sizeof(TOCINumberValue));
+        break;
+      case dtNumber:
+        bySlot(TFetchColumn::Number, sizeof(TOCINumberValue));
+        break;
+      case dtSQLTimeStamp:
+        bySlot(TFetchColumn::SQLTime, sizeof(OCIHandle));
+        break;
+      case dtBlob:
+      case dtMemo:
+      case dtWideMemo:
+        if (IsCharType(subType))
+          bySlot(TFetchColumn::MemoText, 2 + (type == dtWideMemo ? 2 * length + 2 : length + 1));
+        else
+          column.Action = TFetchColumn::Pieces;
+        break;
+      default:
+        if (field.IsSharedObject()) bySlot(TFetchColumn::Handle, sizeof(OCIHandle));
     }
     if (slot) {
       column.Slot = FFetchBufferRowSize;
       FFetchBufferRowSize += slot + (slot & 1);
     }
-    if (column.Action == TFetchColumn::TimeText || column.Action == TFetchColumn::SQLTime) {
+    if (column.Action == TFetchColumn::SQLTime) {
       column.Times = static_cast<int>(FTimes.size());
-      const TDataTypeCode timeType = subType == dtDateTime ? TDataTypeCode{dtTimeStamp} : subType;
-      for (int i = 0; i < FFetchRows; ++i) {
-        if (timeType == dtIntervalYM || timeType == dtIntervalDS)
-          FTimes.push_back(NewShared<TOraInterval>(timeType));
-        else
-          FTimes.push_back(NewShared<TOraTimeStamp>(timeType));
-      }
-    }
-    if (column.Action == TFetchColumn::TimeText) {
-      column.As = CreateFieldDesc();
-      column.As->ActualFieldNo = field.ActualFieldNo;
-      column.As->SetDataType(subType == dtDateTime ? TDataTypeCode{dtTimeStamp} : subType);
-      column.Format = Command().Connection().GetNlsParam(subType == dtDateTime      ? nlsDateFormat
-                                                         : subType == dtTimeStampTZ ? nlsTimeStampTZFormat
-                                                                                    : nlsTimeStampFormat);
+      for (int i = 0; i < FFetchRows; ++i) FTimes.push_back(NewShared<TOraTimeStamp>(subType));
     }
     FFetchColumns.push_back(std::move(column));
   }
@@ -137,11 +114,7 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
     };
     for (int row = 0; row < block->ItemCount; ++row) {
       if (column.Times >= 0) {
-        TSharedObject* const time = FTimes[static_cast<size_t>(column.Times + row)].Get();
-        if (auto* interval = dynamic_cast<TOraInterval*>(time))
-          put(row, *interval->OCIHandlePtr());
-        else
-          put(row, *static_cast<TOraTimeStamp*>(time)->OCIHandlePtr());
+        put(row, *FTimes[static_cast<size_t>(column.Times + row)]->OCIHandlePtr());
         continue;
       }
       if (column.Action < TFetchColumn::MemoText) break;
@@ -184,10 +157,8 @@ void TOCIRecordSet::DefineColumns(TBlockHeader* block) {
         value += 2;
       }
     }
-    if (column.As) length = nullptr;
-    command.DefineData(column.As ? static_cast<TOCIFieldDesc&>(*column.As) : field, value,
-                       reinterpret_cast<int16_t*>(record + column.Indicator), length, valueSkip, stride,
-                       lengthSkip);
+    command.DefineData(field, value, reinterpret_cast<int16_t*>(record + column.Indicator), length, valueSkip,
+                       stride, lengthSkip);
   }
 }
 
@@ -316,33 +287,10 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
       break;
     case TFetchColumn::SQLTime:
       forValues([&](uint8_t* value, uint8_t*, int row) {
-        const auto& time = static_cast<TOraTimeStamp&>(*FTimes[static_cast<size_t>(column.Times + row)]);
-        Marshal::Write<TSQLTimeStamp>(value, 0, time.GetAsSQLTimeStamp());
+        Marshal::Write<TSQLTimeStamp>(value, 0,
+                                      FTimes[static_cast<size_t>(column.Times + row)]->GetAsSQLTimeStamp());
       });
       break;
-    case TFetchColumn::TimeText: {
-      const TFieldSlot shape = GetFieldSlot(&field, first);
-      forRows([&](uint8_t* record, uint8_t*, int row) {
-        TSharedObject& time = *FTimes[static_cast<size_t>(column.Times + row)];
-        String text;
-        if (auto* interval = dynamic_cast<TOraInterval*>(&time)) {
-          interval->Value().LeadPrecision = static_cast<TCRFieldDesc&>(*column.Field).DBLength;
-          interval->Value().FracPrecision = static_cast<TCRFieldDesc&>(*column.Field).DBScale;
-          text = interval->GetAsString();
-        } else {
-          auto& stamp = static_cast<TOraTimeStamp&>(time);
-          stamp.Format = column.Format;
-          stamp.Precision = static_cast<uint8_t>(static_cast<TCRFieldDesc&>(*column.Field).DBScale);
-          text = stamp.GetAsString();
-        }
-        TFieldSlot to = shape;
-        to.Data = record + field.DataOffset;
-        to.Len = record + field.Offset;
-        Marshal::Write<uint16_t>(to.Len, 0, 0);
-        if (!text.empty()) TCRRecordSet::PutDataAsVariant(to, text, true);
-      });
-      break;
-    }
     case TFetchColumn::MemoText:
       forValues([&](uint8_t* value, uint8_t* slot, int) {
         auto& blob = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value));
