@@ -434,14 +434,7 @@ Change Engine::Run(const Translated& change, const Names& names, const ValueOf& 
     if (rc != SQLITE_DONE) Fail(change.table.get());
     result.count += change.returnsRowid || !change.columns.empty() ? rows : sqlite3_changes64(FDb);
   }
-  if (lastRow >= 0 && change.table) {
-    Expr e;
-    Translated t;
-    t.sql = "SELECT rowtext(" + std::to_string(change.table->id) + "," + std::to_string(lastRow) + ")";
-    t.columns = {{"R", TypeOf(Kind::Rowid), ""}};
-    auto rows = Open(t, names, value);
-    if (rows->Next()) result.rowid = rows->Bytes(0);
-  }
+  if (lastRow >= 0 && change.table) result.rowid = RowidText(change.table->id, lastRow);
   return result;
 }
 

@@ -1,6 +1,7 @@
 #include "server/functions.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -341,8 +342,7 @@ const Local kLocals[] = {
     {"rowtext", 2,
      [](Call& c) {
        if (c.Null(1)) return c.PutNull();
-       int64_t row = c.Int(1);
-       c.PutText(Base64(c.Int(0), 6) + Base64(4, 3) + Base64(row / 4096 + 1, 6) + Base64(row % 4096, 3));
+       c.PutText(RowidText(c.Int(0), c.Int(1)));
      }},
     {"rowno", 1,
      [](Call& c) {
@@ -1073,6 +1073,10 @@ const sqlite3_module kRowsModule = [] {
 }();
 
 }  // namespace
+
+std::string RowidText(int64_t object, int64_t row) {
+  return Base64(object, 6) + Base64(4, 3) + Base64(row / 4096 + 1, 6) + Base64(row % 4096, 3);
+}
 
 const FunctionInfo* FindFunction(const std::string& name) {
   static const std::map<std::string_view, const FunctionInfo*> all = [] {

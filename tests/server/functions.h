@@ -57,6 +57,9 @@ const FunctionInfo* FindFunction(const std::string& name);
 
 void RegisterFunctions(sqlite3* db, Context* context);
 
+// A row's ROWID as text.
+std::string RowidText(int64_t object, int64_t row);
+
 // A value of one type as another; text uses the session's formats.
 std::string ConvertValue(std::string_view value, Kind from, Kind to, Context& context);
 
