@@ -336,7 +336,6 @@ sqlite3_stmt* Engine::Prepare(const std::string& sql) {
     return s;
   }
   sqlite3_stmt* s = nullptr;
-  if (getenv("TERVAK_SERVER_SQL")) fprintf(stderr, "%s\n", sql.c_str());
   if (sqlite3_prepare_v2(FDb, sql.c_str(), static_cast<int>(sql.size()), &s, nullptr) != SQLITE_OK) Fail();
   return s;
 }

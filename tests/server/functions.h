@@ -56,6 +56,8 @@ struct FunctionInfo {
 const FunctionInfo* FindFunction(const std::string& name);
 
 void RegisterFunctions(sqlite3* db, Context* context);
+void RegisterAggregates(sqlite3* db);
+void RegisterGeneratedRows(sqlite3* db);  // the table function generated_rows(n)
 
 // A row's ROWID as text.
 std::string RowidText(int64_t object, int64_t row);
