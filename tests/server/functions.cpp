@@ -1,7 +1,6 @@
 #include "server/functions.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <functional>
