@@ -27,15 +27,13 @@ uint64_t ReadBig(std::string_view data, size_t offset, int width) {
 }
 
 void Wire::ReadExactly(char* into, size_t count) {
-  int waited = 0;
   while (count > 0) {
     if (FStopping) throw Disconnected("server stopped");
     // A client that took a garbled length at its word would wait for ever.
-    if (FGarbleAt >= 0 && FSent > FGarbleAt && waited >= 2 * kPollMs)
-      throw Disconnected("garbled on request");
-    waited += kPollMs;
+    bool garbled = FGarbleAt >= 0 && FSent > FGarbleAt;
     pollfd p{FSocket, POLLIN, 0};
-    int ready = poll(&p, 1, kPollMs);
+    int ready = poll(&p, 1, garbled ? kPollMs / 2 : kPollMs);
+    if (ready == 0 && garbled) throw Disconnected("garbled on request");
     if (ready == 0 || (ready < 0 && errno == EINTR)) continue;
     ssize_t got = recv(FSocket, into, count, 0);
     if (got <= 0) throw Disconnected("client gone");
