@@ -218,7 +218,9 @@ TEST_F(BindingTest, ReadsFromWhereItWrote) {
   params.CreateParam(ftInteger, u"c", ptInput).SetAsInteger(5);
   params.Binding = pbByName;
   FServer.OnExecute = [](TCRCommand&) {
-    return fake::TResult{.OutParams = {{u"a", 1}, {u"b", 2}, {u"c", 3}}};
+    fake::TResult result;
+    result.OutParams = {{u"a", 1}, {u"b", 2}, {u"c", 3}};
+    return result;
   };
   FStatement.Execute();
   EXPECT_EQ(params[0].AsInteger(), 2);
