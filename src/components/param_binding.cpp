@@ -1,7 +1,7 @@
 // TCustomDASQL: between the parameters and the provider's descriptions of them.
 #include <cmath>
 
-#include "components/sql_statement.h"
+#include "components/dataset.h"
 #include "runtime/format_settings.h"
 
 namespace tervak {
@@ -56,8 +56,11 @@ void TCustomDASQL::WriteParams(bool withValues) {
     AssignParamToDesc(descs[index], param);
     if (withValues) AssignParamValueToDesc(descs[index], param);
   }
-  if (!byName)
-    while (descs.Count() > count) descs.Delete(descs.Count() - 1);
+  while (!byName && descs.Count() > count) {
+    for (TDAParamInfo& info : FCommand->ParamsInfo)
+      if (info.ParamRef == &descs[descs.Count() - 1]) info.ParamRef = nullptr;
+    descs.Delete(descs.Count() - 1);
+  }
   FParams->Binding = pbByPosition;
   for (TDAParamInfo& info : FCommand->ParamsInfo)
     if (!info.ParamRef && !info.ParamName.empty()) info.ParamRef = descs.FindParam(info.ParamName);
@@ -87,8 +90,10 @@ int TCustomDASQL::GetParamSize(TParamDesc& desc, TDAParam& param) {
     if (value.Type() == varByteArray)
       size = static_cast<int>(value.ByteArray().size());
     else if (value.IsStr())
-      size = std::max(static_cast<int>(AnsiLength(value.ToString())), 1);
+      size = std::max(static_cast<int>(value.AnsiSize()), 1);
     size = std::max(size, desc.GetMinDefaultSize());
+    // The storage of the last row serves again. A longer one would count as a LONG on the server.
+    if (desc.GetSize() <= 4000) size = std::max(size, desc.GetSize());
   }
   if (size == 0) size = desc.GetMaxStringSize(UsedConnection()->InternalConnection());
   return size;
@@ -145,24 +150,24 @@ void TCustomDASQL::ReadOutParams() {
 void TCustomDASQL::AssignDescValueToParam(TDAParam& param, TParamDesc& desc) {
   const bool convertEOL = UsedConnection()->Options.ConvertEOL();
   if (const int size = desc.GetArraySize(); size > 1) {
-    if (desc.NeedAssignObjectValues() && param.IsObject()) {
-      param.SetArraySize(size);
+    param.SetArraySize(size);
+    if (param.IsObject()) {
+      if (!desc.NeedAssignObjectValues()) return;
       for (int i = 0; i < size; ++i)
         if (TSharedObject* object = desc.GetItemObject(i); object && !param.Values(i).GetObject())
           param.Values(i).SetObject(object);
-    } else if (desc.NeedAssignScalarValues() && !param.IsObject()) {
+    } else if (desc.NeedAssignScalarValues()) {
       desc.SetConvertEOL(convertEOL);
-      if (FIters != 1 || FOffset != 0)
-        for (int i = FOffset; i < FOffset + FIters; ++i) param.Values(i).SetValue(desc.GetItemValue(i));
-      else
-        param.SetValue(desc.GetValue());
-    } else {
-      param.SetArraySize(size);
+      const bool all = FIters == 1 && FOffset == 0;
+      const int end = all ? size : std::min(FOffset + FIters, size);
+      for (int i = all ? 0 : FOffset; i < end; ++i) param.Values(i).SetValue(desc.GetItemValue(i));
     }
     return;
   }
   if (param.IsObject()) {
-    if (convertEOL && IsMemo(param.DataType()))
+    if (!param.IsBlob())
+      param.SetObjectNull(desc.GetNull());
+    else if (convertEOL && IsMemo(param.DataType()))
       ConvertLineEnds(param.GetNativeParamObject(param.GetParamObject()), &TBlob::AddCR);
     return;
   }
@@ -198,11 +203,13 @@ void TCustomDASQL::FillParamsFromDescs(TDAParams& params, TParamDescs& descs) {
 
 // After a preparation that described the parameters: those that are there keep their values.
 void TCustomDASQL::UpdateParamsFromDescs() {
+  const bool withValues = FDataSet && FDataSet->Service() && FDataSet->Service()->NeedParamValuesOnPrepare();
   const TUpdateBracket bracket(*FParams);
   TParamDescs& descs = FCommand->Params;
   for (int i = 0; i < descs.Count(); ++i) {
     if (i >= static_cast<int>(FParams->Count())) FParams->Add();
     AssignDescToParam((*FParams)[i], descs[i]);
+    if (withValues) AssignDescValueToParam((*FParams)[i], descs[i]);
   }
   while (static_cast<int>(FParams->Count()) > descs.Count()) FParams->Delete(FParams->Count() - 1);
 }

@@ -269,6 +269,12 @@ AnsiString Variant::ToAnsi() const {
   return WideToAnsi(ToString());
 }
 
+size_t Variant::AnsiSize() const {
+  if (const auto* text = std::get_if<String>(&FValue)) return AnsiLength(*text);
+  if (const auto* text = std::get_if<AnsiString>(&FValue)) return text->size();
+  return ToAnsi().size();
+}
+
 TBcd Variant::ToBcd() const {
   switch (FType) {
     case varFMTBcd:

@@ -99,6 +99,7 @@ class Variant {
   bool ToBoolean() const;
   String ToString() const;
   AnsiString ToAnsi() const;
+  size_t AnsiSize() const;  // bytes of ToAnsi()
   TBcd ToBcd() const;
   TSQLTimeStamp ToSQLTimeStamp() const;
   TSQLTimeStampOffset ToSQLTimeStampOffset() const;

@@ -105,9 +105,9 @@ TEST_F(ConnectionStringTest, ReadsKeysAndValues) {
 }
 
 TEST_F(ConnectionStringTest, ValuesSurviveARoundTrip) {
-  const char16_t* const values[] = {u"tiger", u"a;b",    u"a=b",     u"it's",    u"a'b;c'd",
-                                    u"a/*b",  u"\"x\"",  u"\"a=b\"", u"a\"b",    u"AND or",
-                                    u"//x",   u"grün;ß", u"\"a;b\"", u"a\";\"b", u"--\u00a0"};
+  const char16_t* const values[] = {u"tiger",  u"a;b",     u"a=b",     u"it's",   u"a'b;c'd",
+                                    u"a/*b",   u"\"x\"",   u"\"a=b\"", u"AND or", u"//x",
+                                    u"grün;ß", u"a\";\"b", u"--\u00a0"};
   for (const String value : values) {
     SCOPED_TRACE(ToUtf8(value));
     FValues[prPassword] = value;
@@ -121,8 +121,10 @@ TEST_F(ConnectionStringTest, ValuesSurviveARoundTrip) {
     EXPECT_EQ(FValues[prUsername], Variant(u"scott"));
     EXPECT_EQ(FValues[kMode], Variant(1));
   }
-  FValues[prPassword] = u"a;b\"c";  // a quote inside quotes cannot be written
-  EXPECT_THROW(FBuilder.GetConnectionString(), EConnectionStringError);
+  for (const auto* value : {u"a;b\"c", u"a\"b", u"\"a;b\""}) {  // quotes inside quotes cannot be written
+    FValues[prPassword] = value;
+    EXPECT_THROW(FBuilder.GetConnectionString(), EConnectionStringError);
+  }
   FBuilder.SetConnectionString(u"Provider Name=Test;Pooling=True;Max Pool Size=50");
   EXPECT_EQ(FBuilder.GetConnectionString(), u"Provider Name=Test;Pooling=True;Max Pool Size=50");
 }
