@@ -169,13 +169,26 @@ int TParser::GetNext(String& lexem) {
 }
 
 int TParser::GetNextCode() {
+  BeginLexem();
+  return Scan();
+}
+
+int TParser::GetRestOfLine(String& lexem) {
+  BeginLexem();
+  const bool atEnd = !Has(FPos);
+  while (Has(FPos) && !IsLineBreak(FText[FPos])) ++FPos;
+  const int code = Take(atEnd ? lcEnd : lcString, FScanStart);
+  lexem = FLexem;
+  return code;
+}
+
+void TParser::BeginLexem() {
   FPrevScanStart = PrevPos();
   DropRead();
   FScanStart = FPos;
   FScanLine = FLine;
   FScanLineStart = FLineStart;
   FLexem.clear();
-  return Scan();
 }
 
 void TParser::Back() {

@@ -100,7 +100,9 @@ class TParser {
   virtual void ToBegin();
 
   virtual int GetNext(String& lexem);
-  int GetNextCode();                              // as the class's own GetNext may not: no dialect's extras
+  int GetNextCode();  // as the class's own GetNext may not: no dialect's extras
+  // The rest of the line as one string, whatever it holds; the line break comes next. lcEnd at the end.
+  int GetRestOfLine(String& lexem);
   const String& Lexem() const { return FLexem; }  // the text of the last lexeme
   void Back();                                    // the last lexeme comes again; one step only
 
@@ -143,6 +145,7 @@ class TParser {
   void PassLineBreak();             // FPos stands on a CR or LF
   void PassUntil(StringView end);   // behind the next `end`, or at the end of the text
   bool PassQuoted(char16_t quote);  // FPos stands behind the opening quote; false = it was never closed
+  void BeginLexem();
   int Scan();
   int ScanIdent(size_t start);
   int ScanAlternativeString(size_t start);

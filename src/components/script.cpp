@@ -154,19 +154,19 @@ void TDAScript::BreakExec() {
   FPlace = {};
 }
 
-// False: the script is to stop.
-bool TDAScript::ExecuteStatement(const String& sql, const TDAParams* params) {
-  const int64_t offset = FPlace.StartPos;
+void TDAScript::ExecuteStatement(const String& sql, const TDAParams* params) {
   TCustomDASQL& command = FDataSet ? FDataSet->Statement() : *FCommand;
+  command.SetSQLText(sql, !ScanParams, false);
+  if (params) command.Params().AssignValues(*params);
+  if (FDataSet) return FDataSet->Execute();
+  command.Execute();
+  FRowsAffected += std::max(command.RowsAffected(), 0);
+}
+
+bool TDAScript::Guard(const String& sql, const std::function<void()>& body) {
+  const int64_t offset = FPlace.StartPos;
   try {
-    command.SetSQLText(sql, !ScanParams, false);
-    if (params) command.Params().AssignValues(*params);
-    if (FDataSet) {
-      FDataSet->Execute();
-    } else {
-      command.Execute();
-      FRowsAffected += std::max(command.RowsAffected(), 0);
-    }
+    body();
   } catch (const EAbort&) {
     throw;
   } catch (Exception& error) {

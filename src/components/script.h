@@ -103,7 +103,9 @@ class TDAScript : public TComponent {
   struct TRun;
 
   std::shared_ptr<TDAScriptProcessor> Processor();  // of the class that is now the right one
-  bool ExecuteStatement(const String& sql, const TDAParams* params);
+  void ExecuteStatement(const String& sql, const TDAParams* params);
+  // Runs a statement or command; its error is dealt with as OnError says. False: the script is to stop.
+  bool Guard(const String& sql, const std::function<void()>& body);
   void SQLChanged();
 
   TStrings FSQL;

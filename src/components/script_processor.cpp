@@ -154,10 +154,12 @@ bool TDAScriptProcessor::ExecuteSQL(String sql, int statementType, bool omit, co
   if (sql.empty()) return true;
   sql = FOwner.FMacros.Expand(sql);
   if (FOwner.BeforeExecute) FOwner.BeforeExecute(FOwner, sql, omit);
-  if (!omit) CheckStatement(sql, statementType, omit);
   if (omit) return true;
-  const bool goOn = FOwner.ExecuteStatement(sql, params);
-  if (FOwner.AfterExecute) FOwner.AfterExecute(FOwner, sql);
+  const bool goOn = FOwner.Guard(sql, [&] {
+    CheckStatement(sql, statementType, omit);
+    if (!omit) FOwner.ExecuteStatement(sql, params);
+  });
+  if (!omit && FOwner.AfterExecute) FOwner.AfterExecute(FOwner, sql);
   return goOn;
 }
 

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "universal/provider.h"
+
+namespace tervak {
+
+class TOracleUniProvider : public TUniProvider {
+ public:
+  String GetProviderName() const override { return u"Oracle"; }
+  TCRConnectionClass GetConnectionClass() const override;
+  TConnectionStringBuilderClass GetConnectionStringClass() const override;
+  TSQLParserClass GetParserClass() const override;
+  TDataSetServiceClass GetDataSetServiceClass() const override;
+  TDAScriptProcessorClass GetScriptProcessorClass() const override;
+  const TFieldTypeMap& GetFieldTypeMap() const override;
+  std::unique_ptr<TUniSqlFormatter> CreateSqlFormatter() const override;
+  TFieldClass GetFieldClass(TFieldType type, TDataTypeCode dataType) const override;
+
+  bool NeedRecreateProcCall() const override { return true; }
+  Ref<TSharedObject> CreateParamObject(const TDAParam& param, bool isUnicode) const override;
+  bool IsParamObject(const TDAParam& param, const TSharedObject& object) const override;
+  bool NeedBlobUnicode(TDAParam& param) const override;
+  void SetObjectProps(TObject& object, const TStrings& options) const override;
+
+ protected:
+  void CreateOptions(TOptionsKind kind, TOptionsList& options) override;
+};
+
+}  // namespace tervak

@@ -1,0 +1,210 @@
+#include "universal/ora_script_processor.h"
+
+#include "oracle/connect_string.h"
+#include "oranet/ora_parser.h"
+#include "universal/connection.h"
+#include "universal/script.h"
+
+namespace tervak {
+
+const TDAScriptProcessorClass::Record TOraScriptProcessor::Class{
+    "TOraScriptProcessor", nullptr, &MakerOf<TOraScriptProcessor, TDAScriptProcessor, TDAScript&>};
+
+TSQLParserClass TOraScriptProcessor::GetParserClass() const { return &TOraParser::Class; }
+
+namespace {
+
+constexpr StringView kBlanks = u" \t\r\n";
+
+}  // namespace
+
+// --- Splitting
+
+void TOraScriptProcessor::BeforeScan() {
+  FStatementType = stEmpty;
+  FTakeLine = false;
+}
+
+int TOraScriptProcessor::ReadLexem(TSQLParser& parser, String& lexem) {
+  return std::exchange(FTakeLine, false) ? parser.GetRestOfLine(lexem) : parser.GetNext(lexem);
+}
+
+int TOraScriptProcessor::FirstWord(int code) {
+  switch (code) {
+    case lxBEGIN:
+    case lxDECLARE:
+      return stBlock;
+    case lxEXECUTE:
+    case lxEXEC:
+      return stExec;
+    case lxCONNECT:
+      return stConnect;
+    case lxDISCONNECT:
+      return stDisconnect;
+    case lxDEFINE:
+      return stDefine;
+    case lxREM:
+    case lxREMARK:
+    case lxPROMPT:
+    case lxPAUSE:
+      FTakeLine = true;
+      return stSkipped;
+    case lxEXIT:
+    case lxQUIT:
+    case lxUNDEFINE:
+    case lxACCEPT:
+      return stSkipped;
+    case lxGRANT:
+    case lxREVOKE:
+      return stGrant;
+    default:
+      return stSQL;
+  }
+}
+
+void TOraScriptProcessor::GetStatementType(int code, int& statementType) {
+  TDAScriptProcessor::GetStatementType(code, statementType);
+  if (code == lcBlank || code == lcComment) return;
+  const bool isFirst = statementType == stOther;
+  FCodes[0] = isFirst ? 0 : FCodes[1];
+  FCodes[1] = isFirst ? 0 : FCodes[2];
+  FCodes[2] = code;
+  const int previous = FCodes[1], before = FCodes[0];
+
+  if (isFirst) statementType = FirstWord(code);
+  if (statementType == stSQL) {
+    switch (code) {
+      case lxBODY:
+        if (previous == lxTYPE) statementType = stBlock;
+        break;
+      case lxDEFINE:
+        if (previous == lxSET && before == 0) statementType = stSkipped;
+        break;
+      case lxFUNCTION:
+      case lxPACKAGE:
+      case lxPROCEDURE:
+      case lxTRIGGER:
+        if (previous == lxWITH || previous == lxCREATE || (previous == lxREPLACE && before == lxOR) ||
+            ((previous == lxEDITIONABLE || previous == lxNONEDITIONABLE) &&
+             (before == lxCREATE || before == lxREPLACE)))
+          statementType = stBlock;
+        break;
+      case lxJAVA:
+        statementType = stBlock;
+        break;
+    }
+  } else if (statementType == stBlock && previous == lxJAVA &&
+             (code == lxSOURCE || code == lxRESOURCE || code == lxCLASS)) {
+    statementType = stSQL;
+  }
+  FStatementType = statementType;
+}
+
+TDAScriptProcessor::TEnding TOraScriptProcessor::EndsStatement(int code, String& lexem) {
+  if (FStatementType >= stSkipped && FStatementType < stGrant)
+    return lexem.find_first_of(u"\r\n") == String::npos ? seNone : seBefore;
+  // The body of a wrapped unit is one string. The line with "/" is its end, not a part of it.
+  if (FStatementType != stBlock || FCodes[2] != lxWRAPPED || code != lcString) return seNone;
+  const size_t last = lexem.find_last_not_of(kBlanks);
+  if (last != String::npos && last > 0 && lexem[last] == u'/') {
+    const size_t before = lexem.find_last_not_of(u" \t", last - 1);
+    if (before != String::npos && (lexem[before] == u'\n' || lexem[before] == u'\r')) lexem.resize(before);
+  }
+  lexem.resize(lexem.find_last_not_of(kBlanks) + 1);
+  return seWith;
+}
+
+// --- Commands
+
+void TOraScriptProcessor::CheckStatement(String& sql, int statementType, bool& omit) {
+  TDAScriptProcessor::CheckStatement(sql, statementType, omit);
+  switch (statementType) {
+    case stConnect:
+      Connect(sql);
+      break;
+    case stDisconnect:
+      if (TCustomDAConnection* connection = FOwner.UsedConnection()) connection->Disconnect();
+      break;
+    case stDefine:
+      Define(sql);
+      break;
+    case stExec: {
+      TOraParser parser(sql);
+      parser.OmitComment = true;
+      parser.GetNextCode();
+      sql = sql.substr(static_cast<size_t>(parser.CurrPos()));
+      if (!sql.ends_with(u';')) sql += u';';
+      sql = u"BEGIN\r\n" + sql + u"\r\nEND;";
+      return;
+    }
+  }
+  if (statementType >= stSkipped && statementType < stGrant) omit = true;
+}
+
+void TOraScriptProcessor::Connect(const String& sql) {
+  TOraParser parser(sql);
+  parser.OmitComment = true;
+  parser.GetNextCode();
+  const TConnectString arguments =
+      ParseConnectString(Trim(StringView(sql).substr(static_cast<size_t>(parser.CurrPos()))));
+  auto* connection = dynamic_cast<TUniConnection*>(FOwner.UsedConnection());
+  if (!connection) throw EDatabaseError(u"Connection is not defined");
+  connection->SetUsername(arguments.User);
+  connection->SetPassword(arguments.Password);
+  connection->SetServer(arguments.Server);
+  const TOption* mode = connection->GetProvider().GetOptions(okConnection).FindOption(u"ConnectMode");
+  connection->SpecificOptions.SetValue(mode->Name, mode->ValueToStr(int{arguments.ConnectMode}));
+  connection->Connect();
+}
+
+// define NAME = value
+void TOraScriptProcessor::Define(const String& sql) {
+  TOraParser parser(sql);
+  parser.OmitBlank = false;
+  parser.OmitComment = true;
+  parser.Uppered = false;
+  parser.QuotedString = true;
+  String lexem;
+  int code;
+  const auto next = [&] { return code = parser.GetNext(lexem); };
+  const auto skipBlanks = [&] {
+    while (code == lcBlank) next();
+  };
+  const auto check = [&](bool isRight) {
+    if (!isRight)
+      throw Exception(Format(u"Invalid lexem \"%s\" at position %d in statement:\r\n%s", lexem,
+                             parser.CurrPos() - static_cast<int64_t>(lexem.size()) + 1, sql));
+  };
+  const auto isWord = [&] { return code == lcIdent || code >= lxALL; };
+
+  next();
+  skipBlanks();
+  next();  // behind DEFINE
+  skipBlanks();
+  check(isWord() || code == lcNumber);
+  String name = lexem;
+  next();
+  if (isWord()) {  // a name such as 1st
+    name += lexem;
+    next();
+  }
+  skipBlanks();
+  check(code == lxEqual);
+  next();
+  skipBlanks();
+  String value;
+  if (code == lcIdent && lexem.size() > 1 && lexem.front() == u'"' && lexem.back() == u'"')
+    value = lexem.substr(1, lexem.size() - 2);
+  else
+    for (; code != lcEnd && code != lcBlank; next()) value += lexem;
+
+  TMacros& macros = FOwner.Macros();
+  TMacro* macro = macros.FindMacro(name);
+  if (!macro) {
+    macro = &static_cast<TMacro&>(*macros.Add());
+    macro->Name = name;
+  }
+  macro->SetValue(value);
+}
+
+}  // namespace tervak

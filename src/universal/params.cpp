@@ -1,0 +1,69 @@
+#include "universal/params.h"
+
+#include "universal/connection.h"
+#include "universal/statement.h"
+
+namespace tervak {
+
+TUniConnection* TUniParam::GetConnection() const {
+  const TCustomDASQL* owner = Collection() ? Params().Owner() : nullptr;
+  return owner ? dynamic_cast<TUniConnection*>(owner->UsedConnection()) : nullptr;
+}
+
+bool TUniParam::IsBlobDataType(TFieldType type) const {
+  return type == ftOraBlob || type == ftOraClob || TDAParam::IsBlobDataType(type);
+}
+
+bool TUniParam::IsObjectDataType(TFieldType type) const {
+  return type == ftCursor || TDAParam::IsObjectDataType(type);
+}
+
+bool TUniParam::NeedBlobUnicode() {
+  const TUniConnection* connection = GetConnection();
+  return connection ? connection->GetProvider().NeedBlobUnicode(*this) : DataType() == ftWideMemo;
+}
+
+Ref<TSharedObject> TUniParam::CreateParamObject() {
+  if (DataType() == ftCursor) return NewShared<TUniCursor>();
+  if (IsBlob()) return NewShared<TUniBlob>(NeedBlobUnicode());
+  return TDAParam::CreateParamObject();
+}
+
+TSharedObject* TUniParam::GetNativeParamObject(TSharedObject* object) {
+  auto* blob = dynamic_cast<TUniBlob*>(object);
+  auto* cursor = dynamic_cast<TUniCursor*>(object);
+  if (!blob && !cursor) return TDAParam::GetNativeParamObject(object);
+  const TUniConnection* connection = GetConnection();
+  if (!connection) throw EDatabaseError(u"Connection is not defined");
+  const TUniProvider& provider = connection->GetProvider();
+  if (cursor) {
+    if (!cursor->Native || !provider.IsParamObject(*this, *cursor->Native)) {
+      const Ref<TSharedObject> native = provider.CreateParamObject(*this, false);
+      cursor->Native = Ref(dynamic_cast<TCRCursor*>(native.Get()));
+    }
+    return cursor->Native.Get();
+  }
+  if (!blob->Native || !provider.IsParamObject(*this, *blob->Native)) {
+    if (NeedBlobUnicode()) blob->SetIsUnicode(true);
+    const Ref<TSharedObject> native = provider.CreateParamObject(*this, blob->IsUnicode());
+    blob->Native = Ref(dynamic_cast<TBlob*>(native.Get()));
+    blob->Native->SetData(blob->Data());
+  }
+  return blob->Native.Get();
+}
+
+TBlob* TUniParam::AsBlobObject() {
+  TBlob* blob = TDAParam::AsBlobObject();
+  return GetConnection() ? static_cast<TBlob*>(GetNativeParamObject(blob)) : blob;
+}
+
+TUniParams::TUniParams(TUniSQL* owner)
+    : TDAParams(owner, [](TCollection* c) -> Own<TCollectionItem> { return New<TUniParam>(c); }),
+      FOwnerSQL(owner) {}
+
+void TUniParams::Update(TCollectionItem* item) {
+  if (FOwnerSQL && !item) FOwnerSQL->ResetParamMap();
+  TDAParams::Update(item);
+}
+
+}  // namespace tervak

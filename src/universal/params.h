@@ -1,0 +1,59 @@
+// Parameters of universal statements. A large value or cursor lies in an object that knows no provider, until
+// it is bound: then the provider's own object stands behind it, and both share the value.
+#pragma once
+
+#include "components/params.h"
+#include "provider/command.h"
+
+namespace tervak {
+
+class TUniConnection;
+class TUniSQL;
+
+class TUniBlob : public TCompressedBlob {
+ public:
+  using TCompressedBlob::TCompressedBlob;
+  void Disconnect() override {
+    if (Native) Native->Disconnect();
+  }
+  Ref<TBlob> Native;
+};
+
+class TUniCursor : public TCRCursor {
+ public:
+  bool CanFetch() override { return Native && Native->CanFetch(); }
+  void Disconnect() override {
+    if (Native) Native->Disconnect();
+  }
+  Ref<TCRCursor> Native;
+};
+
+class TUniParam : public TDAParam {
+ public:
+  using TDAParam::TDAParam;
+
+  TUniConnection* GetConnection() const;  // null when there is none
+  TDAParams& Params() const { return static_cast<TDAParams&>(*Collection()); }
+
+  bool IsBlobDataType(TFieldType type) const override;
+  bool IsObjectDataType(TFieldType type) const override;
+  Ref<TSharedObject> CreateParamObject() override;
+  TSharedObject* GetNativeParamObject(TSharedObject* object) override;
+  TBlob* AsBlobObject() override;
+
+ private:
+  bool NeedBlobUnicode();
+};
+
+class TUniParams : public TDAParams {
+ public:
+  explicit TUniParams(TUniSQL* owner = nullptr);
+
+ protected:
+  void Update(TCollectionItem* item) override;
+
+ private:
+  TUniSQL* FOwnerSQL;
+};
+
+}  // namespace tervak

@@ -1,0 +1,205 @@
+#include "universal/statement.h"
+
+#include <algorithm>
+
+#include "universal/connection.h"
+#include "universal/dataset.h"
+
+namespace tervak {
+
+TUniSQL::TUniSQL(TComponent* owner)
+    : TCustomDASQL(owner), SpecificOptions(okSQL, [this]() -> const TUniProvider& { return GetProvider(); }) {
+  SpecificOptions.OnChange = [this] { FOptionsChanged = true; };
+}
+
+void TUniSQL::AfterConstruction() {
+  TCustomDASQL::AfterConstruction();
+  SetAutoCommit(true);
+}
+
+void TUniSQL::AssignTo(TPersistent& target) const {
+  TCustomDASQL::AssignTo(target);
+  if (auto* statement = dynamic_cast<TUniSQL*>(&target)) statement->SpecificOptions.Assign(SpecificOptions);
+}
+
+TUniConnection* TUniSQL::UniConnection() const { return dynamic_cast<TUniConnection*>(UsedConnection()); }
+
+TUniProvider& TUniSQL::GetProvider() const {
+  const TUniConnection* connection = UniConnection();
+  if (!connection) throw EDatabaseError(u"Connection is not defined");
+  return connection->GetProvider();
+}
+
+TDATransaction* TUniSQL::GetTransaction() const {
+  if (AssignedTransaction()) return AssignedTransaction();
+  if (DataSet()) return DataSet()->GetUsedTransaction();
+  return UsedConnection() ? &UsedConnection()->DefaultTransaction() : nullptr;
+}
+
+const TFieldTypeMap& TUniSQL::GetFieldTypeMap() const {
+  TCustomDAConnection* connection = UsedConnection();
+  return connection ? connection->GetFieldTypeMap() : TCustomDASQL::GetFieldTypeMap();
+}
+
+// --- The text
+
+String TUniSQL::GetFinalSQL() {
+  String sql = TCustomDASQL::GetFinalSQL();
+  // The call of a procedure is the provider's own text.
+  if (TUniConnection* connection = UniConnection(); connection && StoredProcName().empty())
+    connection->ExpandMacros(sql);
+  return sql;
+}
+
+void TUniSQL::CheckMacrosVersion() {
+  const TUniConnection* connection = UniConnection();
+  if (Command() && connection && connection->MacrosVersion() != FSeenMacrosVersion) ResetSQL();
+}
+
+void TUniSQL::SQLChanged() {
+  FKeepParams = NoParamScan();
+  const TUniConnection* connection = UniConnection();
+  if (connection && connection->InternalConnection())
+    TCustomDASQL::SQLChanged();
+  else if (ParamCheck() && !FKeepParams)
+    ScanParams();
+  if (connection) FSeenMacrosVersion = connection->MacrosVersion();
+}
+
+void TUniSQL::ScanParams() {
+  const TUniConnection* connection = UniConnection();
+  const TUniProvider* provider = connection ? connection->FindProvider() : nullptr;
+  if (provider && !provider->NeedParamParsing()) return;
+
+  const Own<TSQLParser> parser = (provider ? provider->GetParserClass() : &TSQLParser::Class)
+                                     .Make(DataSet() ? DataSet()->GetFinalSQL() : GetFinalSQL());
+  parser->OmitBlank = false;  // ": x" is no parameter
+  parser->OmitComment = true;
+  parser->Uppered = false;
+  parser->QuotedString = true;
+  const Own<TDAParams> found = CreateParamsObject();
+  String name;
+  while (parser->ToLexem(lxColon) != lcEnd) {
+    int code = parser->GetNext(name);
+    String prefix;
+    if (code == lxAt) {
+      prefix = std::move(name);
+      code = parser->GetNext(name);
+    }
+    if (code != lcIdent && code != lcNumber && code < lxALL) continue;
+    if (name.size() > 1 && name.front() == u'"' && name.back() == u'"')
+      name = name.substr(1, name.size() - 2);
+    name = prefix + name;
+    if (!found->FindParam(name)) found->CreateParam(ftUnknown, name, ptUnknown);
+  }
+  found->AssignValues(Params());
+  Params().Assign(*found);
+}
+
+// --- The provider's command
+
+void TUniSQL::SetCommand(TCRCommand* command) {
+  TCustomDASQL::SetCommand(command);
+  if (!command) return;
+  GetProvider().SetObjectProps(*command, SpecificOptions);
+  FOptionsChanged = false;
+  FSeenMacrosVersion = UniConnection()->MacrosVersion();
+}
+
+void TUniSQL::ConnectionBegun() {
+  CheckMacrosVersion();
+  if (!FOptionsChanged || !Command()) return;
+  GetProvider().SetObjectProps(*Command(), SpecificOptions);
+  FOptionsChanged = false;
+}
+
+void TUniSQL::InternalPrepare() {
+  WrapErrors([&] { TCustomDASQL::InternalPrepare(); });
+}
+
+void TUniSQL::InternalUnPrepare() {
+  WrapErrors([&] { TCustomDASQL::InternalUnPrepare(); });
+}
+
+void TUniSQL::InternalExecute(int iters, int offset) {
+  WrapErrors([&] { TCustomDASQL::InternalExecute(iters, offset); });
+}
+
+void TUniSQL::InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery) {
+  FKeepParams = !needDescribe;
+  struct TDone {
+    bool& Flag;
+    ~TDone() { Flag = false; }
+  } const done{FKeepParams};
+  TCustomDASQL::InternalCreateProcCall(name, needDescribe, isQuery);
+}
+
+// --- Parameters
+
+void TUniSQL::CreateParamsFromDescs() {
+  Params().BeginUpdate();
+  Params().Clear();
+  FParamMap.clear();
+  MapParams();
+  Params().EndUpdate();
+}
+
+// Finds the parameter of every description by its name, and makes those that are missing.
+void TUniSQL::MapParams() {
+  TParamDescs& descs = Command()->Params;
+  if (FParamMap.size() == static_cast<size_t>(descs.Count())) return;
+  std::vector<TDAParam*> map;
+  for (int i = 0; i < descs.Count(); ++i) {
+    TDAParam* param = Params().FindParam(descs[i].GetName());
+    if (!param) {
+      param = &static_cast<TDAParam&>(*Params().Add());
+      AssignDescToParam(*param, descs[i]);
+    }
+    map.push_back(param);
+  }
+  FParamMap = std::move(map);
+}
+
+void TUniSQL::WriteParams(bool withValues) {
+  FMapped = ParamCheck() && !FKeepParams && Params().Binding != pbByName;
+  if (!FMapped) return TCustomDASQL::WriteParams(withValues);
+  Params().Binding = pbByPosition;
+  MapParams();
+  for (size_t i = 0; i < FParamMap.size(); ++i) {
+    TParamDesc& desc = Command()->Params[static_cast<int>(i)];
+    AssignParamToDesc(desc, *FParamMap[i]);
+    if (withValues) AssignParamValueToDesc(desc, *FParamMap[i]);
+  }
+}
+
+void TUniSQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
+  if (param.ArraySize() <= 1 || !param.IsObject()) return TCustomDASQL::AssignParamValueToDesc(desc, param);
+  Variant::Array& objects = FNativeArrays[&desc];
+  objects.clear();
+  for (int i = 0; i < param.ArraySize(); ++i)
+    objects.push_back(Ref(param.GetNativeParamObject(param.Values(i).GetOrCreateObject())));
+  desc.SetObjectArr(&objects);
+}
+
+void TUniSQL::ReadOutParams() {
+  if (!FMapped) return TCustomDASQL::ReadOutParams();
+  Variant pending;
+  if (!Command()->GetProp(prOutParamsPending, pending) || !pending.ToBoolean()) return;
+  for (size_t i = 0; i < FParamMap.size(); ++i) {
+    TDAParam& param = *FParamMap[i];
+    if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
+    AssignDescValueToParam(param, Command()->Params[static_cast<int>(i)]);
+  }
+  Command()->SetProp(prOutParamsPending, false);
+}
+
+TDAParam* TUniSQL::FindResultParam() const {
+  TDAParam* result = nullptr;
+  for (size_t i = 0; i < Params().Count(); ++i)
+    if (TDAParam& param = Params()[static_cast<int>(i)]; param.ParamType == ptResult) result = &param;
+  if (!result) result = FindParam(u"Result");
+  if (result && result->DataType() == ftUnknown) result->SetDataType(ftInteger);
+  return result;
+}
+
+}  // namespace tervak

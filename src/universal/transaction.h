@@ -1,0 +1,37 @@
+#pragma once
+
+#include "components/transaction.h"
+#include "provider/connection.h"
+#include "universal/specific_options.h"
+
+namespace tervak {
+
+class TUniConnection;
+
+class TUniTransaction : public TDATransaction {
+ public:
+  explicit TUniTransaction(TComponent* owner = nullptr);
+
+  TSpecificOptionsList SpecificOptions;  // they change only while it is not active
+
+  void Commit() override { CheckNeeded(), TDATransaction::Commit(); }
+  void Rollback() override { CheckNeeded(), TDATransaction::Rollback(); }
+  void Savepoint(const String& name) override { CheckNeeded(), TDATransaction::Savepoint(name); }
+  void ReleaseSavepoint(const String& name) override {
+    CheckNeeded(), TDATransaction::ReleaseSavepoint(name);
+  }
+  void RollbackToSavepoint(const String& name) override {
+    CheckNeeded(), TDATransaction::RollbackToSavepoint(name);
+  }
+
+ protected:
+  void AssignTo(TPersistent& target) const override;
+  TCRTransactionClass GetTransactionClass() const override;
+  void SetInternalTransaction(TCRTransaction* transaction) override;
+
+ private:
+  TUniConnection& CheckConnection() const;
+  void CheckNeeded() const;  // where transactions must be started, there must be one
+};
+
+}  // namespace tervak
