@@ -37,8 +37,9 @@ bench: build
 	@for b in $(BUILD)/bench/bench_*; do [ ! -x $$b ] || $$b || exit 1; done
 
 fuzz:
-	@$(MAKE) --no-print-directory build BUILD=build/fuzz CMAKE_FLAGS="-DCMAKE_CXX_COMPILER=clang++ \
+	@$(MAKE) --no-print-directory configure BUILD=build/fuzz CMAKE_FLAGS="-DCMAKE_CXX_COMPILER=clang++ \
 	  -DTERVAK_FUZZ=ON -DTERVAK_SANITIZE=ON -DTERVAK_TESTS=OFF"
+	@cmake --build build/fuzz --target fuzz_answers -- --quiet
 	@mkdir -p build/fuzz/corpus
 	@build/fuzz/tests/fuzz/fuzz_answers -max_total_time=$(TIME) -max_len=4096 build/fuzz/corpus tests/oranet/corpus
 

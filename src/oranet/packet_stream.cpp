@@ -232,7 +232,7 @@ void TNetPacketStream::ReadExactly(uint8_t* into, size_t count) {
     } catch (const SocketException& e) {
       Close();
       if (e.ErrorCode() == ECONNRESET || e.ErrorCode() == EPIPE) ThrowOracleError(3113);
-      throw TNetError(-1, u"NET: " + e.Message());
+      throw TNetError(-1, u"NET: " + FPeer + u": " + e.Message());
     }
     if (got == 0) {
       Close();

@@ -43,6 +43,7 @@ class TNetPacketStream {
   // instead, if it does; TNetError with the listener's number when it refuses.
   std::optional<TRedirect> ConnectToAddress(std::unique_ptr<TCRVio> stream, AnsiView connectData,
                                             bool redirected);
+  void SetPeer(String name) { FPeer = std::move(name); }  // for the texts of errors
   void Close() noexcept;
   void SayGoodbye() noexcept;  // the last packet of an orderly end
   bool Connected() const { return FConnected; }
@@ -76,6 +77,7 @@ class TNetPacketStream {
   [[noreturn]] void Garbled(const char16_t* what);
 
   std::unique_ptr<TCRVio> FStream;
+  String FPeer;
   std::atomic<bool> FConnected{false};
   std::mutex FWriteLock;  // a break comes between packets, never into one
   bool FInCall = false, FBreakSent = false;

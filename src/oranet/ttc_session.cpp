@@ -203,6 +203,7 @@ void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarge
       tcp->Connect();
       stream = std::move(tcp);
     }
+    Stream.SetPeer(Format(u"%s:%d", target.Host, target.Port));
     const auto redirect = Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0);
     if (!redirect) return;
     TServerTarget next = TNetServerAddress::Targets(FromUtf8(redirect->Address)).front();
