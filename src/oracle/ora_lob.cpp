@@ -47,6 +47,7 @@ void TOraLob::LocatorChanged() {
 }
 
 void TOraLob::CreateTemporary(TLobType type) {
+  ReadForChange();
   FreeBlob();
   FLobType = type;
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {

@@ -1,0 +1,96 @@
+// LOBs of records and parameters: what lies in memory, and what goes to the server.
+#include "oracle/ora_lob.h"
+
+#include "oracle/oci_record_set.h"
+#include "oracle_fixture.h"
+
+namespace tervak {
+namespace {
+
+constexpr uint32_t kMegabyte = 1 << 20;
+
+class OraLob : public TOracleTest {
+ protected:
+  void SetUp() override {
+    TOracleTest::SetUp();
+    Run(u"create table lobs (id number(4), b blob, c clob)");
+  }
+  void TearDown() override { Run(u"drop table lobs"); }
+
+  // A byte that tells its place.
+  static uint8_t ByteAt(uint32_t position) { return static_cast<uint8_t>(position * 2654435761u >> 24); }
+  static Bytes Pattern(uint32_t from, uint32_t count) {
+    Bytes bytes(count);
+    for (uint32_t i = 0; i < count; ++i) bytes[i] = ByteAt(from + i);
+    return bytes;
+  }
+
+  void Insert(int id, TDataTypeCode type, const char16_t* column, Ref<TBlob> value, bool before) {
+    const String name = column;
+    auto command = NewCommand(before ? u"insert into lobs (id, " + name + u") values (:id, :v)"
+                                     : u"insert into lobs (id, " + name + u") values (:id, empty_" + name +
+                                           u"lob()) returning " + name + u" into :v");
+    command->SetProp(prTemporaryLobUpdate, before);
+    command->Params[0].SetValue(id);
+    TParamDesc& param = command->Params[1];
+    param.SetDataType(type);
+    param.SetParamType(pdInput);
+    param.SetObject(value.Get());
+    command->Execute();
+  }
+  // The record's LOB; `data` must outlive its use.
+  TOraLob& Fetch(TCRRecordSet& data, const String& sql, bool cached) {
+    data.SetConnection(Connection.get());
+    data.GetCommand().SetProp(prCacheLobs, cached);
+    data.SetCommandSQL(sql);
+    data.Open();
+    data.GetNextRecord(nullptr);
+    return static_cast<TOraLob&>(*data.GetFieldObject(data.Fields()[0], data.CurrentItem()->Record()));
+  }
+};
+
+TEST_F(OraLob, GoesThereAndBackInEverySize) {
+  int id = 0;
+  for (const bool before : {true, false})
+    for (const uint32_t size : {0u, 1u, 1000u, 3 * kMegabyte + 1}) {
+      SCOPED_TRACE(size);
+      auto blob = NewShared<TOraLob>(nullptr, ltBlob, false);
+      blob->SetAsBytes(Pattern(0, size));
+      Insert(++id, dtOraBlob, u"b", blob, before);
+      auto text = NewShared<TOraLob>(nullptr, ltClob, true);
+      String value;
+      while (value.size() < size) value += u"a€\U0001F600";
+      text->SetAsWideString(value);
+      Insert(++id, dtWideOraClob, u"c", text, before);
+      for (const bool cached : {true, false}) {
+        const auto data = TOCIRecordSetClass::Get().Make(), texts = TOCIRecordSetClass::Get().Make();
+        TOraLob& lob = Fetch(*data, u"select b from lobs where id = " + IntToStr(id - 1), cached);
+        EXPECT_EQ(lob.GetSize(), size);
+        EXPECT_TRUE(lob.GetAsBytes() == Pattern(0, size));
+        TOraLob& clob = Fetch(*texts, u"select c from lobs where id = " + IntToStr(id), cached);
+        EXPECT_TRUE(clob.GetAsWideString() == value);
+      }
+    }
+}
+
+TEST_F(OraLob, HundredMegabytesAreReadWithoutKeepingThem) {
+  constexpr uint32_t size = 100 * kMegabyte;
+  {
+    auto blob = NewShared<TOraLob>(nullptr, ltBlob, false);
+    for (uint32_t at = 0; at < size; at += kMegabyte)
+      blob->Write(at, kMegabyte, Pattern(at, kMegabyte).data());
+    Insert(1, dtOraBlob, u"b", blob, false);
+  }
+  const auto data = TOCIRecordSetClass::Get().Make();
+  TOraLob& lob = Fetch(*data, u"select b from lobs", false);
+  ASSERT_EQ(lob.GetSize(), size);
+  Bytes part(kMegabyte);
+  for (uint32_t at = 0; at < size; at += kMegabyte) {
+    ASSERT_EQ(lob.Read(at, kMegabyte, part.data()), kMegabyte);
+    ASSERT_EQ(part, Pattern(at, kMegabyte)) << at;
+  }
+  EXPECT_EQ(lob.GetFirstPiece(), nullptr);
+}
+
+}  // namespace
+}  // namespace tervak
