@@ -297,13 +297,13 @@ void TOCIRecordSet::SortItems() {
 // --- In the background
 
 void TOCIRecordSet::StartFetch(bool execute) {
-  FFetchedBlock = AllocFetchBlock();
+  FNextBlock = AllocFetchBlock();
   FFetchedCount = 0;
   FFetchError = nullptr;
   const auto run = [this, execute] {
     try {
       if (execute) Execute();
-      FFetchedCount = FetchBlock(FFetchedBlock, false);
+      FFetchedCount = FetchBlock(FNextBlock, false);
     } catch (...) {
       FFetchError = std::current_exception();
     }
@@ -311,7 +311,7 @@ void TOCIRecordSet::StartFetch(bool execute) {
   try {
     FThread = Command().Connection().RunThread(run, [this](const Exception*) { FinishFetch(); });
   } catch (...) {
-    GiveBackFetchBlock(std::exchange(FFetchedBlock, nullptr));
+    GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     throw;
   }
 }
@@ -319,7 +319,7 @@ void TOCIRecordSet::StartFetch(bool execute) {
 // Called by the main thread's queue, or by who needs the rows now.
 bool TOCIRecordSet::FinishFetch() {
   FThread.reset();  // waits
-  TBlockHeader* const block = std::exchange(FFetchedBlock, nullptr);
+  TBlockHeader* const block = std::exchange(FNextBlock, nullptr);
   const bool opening = std::exchange(FOpening, false);
   FCommand->Executing = false;
   if (const std::exception_ptr error = std::exchange(FFetchError, nullptr)) {
@@ -363,7 +363,7 @@ void TOCIRecordSet::StopFetch() noexcept {
   if (FThread)
     Quietly([&] {
       Command().Connection().StopThread(FThread);
-      GiveBackFetchBlock(std::exchange(FFetchedBlock, nullptr));
+      GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     });
   FFetchError = nullptr;
   FFetchingAll = FOpening = false;

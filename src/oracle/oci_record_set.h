@@ -137,6 +137,7 @@ class TOCIRecordSet : public TCRRecordSet {
 
   void DefineColumns(TBlockHeader* block);
   void CreateObjects(TBlockHeader* block);
+  void MoveRecords(TBlockHeader* block, int rows);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);
   void ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows);
   static int32_t PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,
@@ -152,10 +153,13 @@ class TOCIRecordSet : public TCRRecordSet {
   Ref<TOraCursor> FFetchCursor;  // the rows come from it
   std::vector<TFetchColumn> FFetchColumns;
   std::vector<Ref<TOraTimeStamp>> FTimes;
+  TBlockHeader* FMovedBlock = nullptr;    // small records are fetched into it, and move on to the store
+  TBlockHeader* FDefinedBlock = nullptr;  // the columns are defined to go there
   TBlockHeader* FFetchedBlock = nullptr;  // being filled
 
-  Own<TExecThread> FThread;  // fills FFetchedBlock
-  int FFetchedCount = 0;     // its outcome
+  Own<TExecThread> FThread;            // works on the next line
+  TBlockHeader* FNextBlock = nullptr;  // allocated, not linked yet
+  int FFetchedCount = 0;               // its outcome
   std::exception_ptr FFetchError;
   bool FOpening = false;      // it also executes
   bool FFetchingAll = false;  // the next block follows at once

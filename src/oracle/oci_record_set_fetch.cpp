@@ -97,9 +97,22 @@ void TOCIRecordSet::AllocFetchBuffer() {
   }
   // Without slots there is one byte, which tells that this has been done.
   FFetchBuffer.resize(std::max<size_t>(static_cast<size_t>(FFetchBufferRowSize) * FFetchRows, 1));
+
+  // Defining the columns costs more than moving small records.
+  constexpr int kMostMoved = 2000;
+  if (FBlockManager.ItemSize() > kMostMoved) return;
+  FMovedBlock = FBlockManager.AllocBlock(FFetchRows, true);
+  for (int row = 0; row < FFetchRows; ++row)
+    FillBuffer(FBlockManager.Item(FMovedBlock, row)->Record(), FBlockManager.RecordSize, 0);
 }
 
 void TOCIRecordSet::FreeFetchBuffer() {
+  if (TBlockHeader* const block = std::exchange(FMovedBlock, nullptr)) {
+    for (int row = 0; row < block->ItemCount; ++row)
+      FreeComplexFields(FBlockManager.Item(block, row)->Record(), true);
+    FBlockManager.FreeBlock(block, true);
+  }
+  FDefinedBlock = nullptr;
   TCRRecordSet::FreeFetchBuffer();
   FFetchColumns.clear();
   FTimes.clear();
@@ -119,6 +132,7 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
       }
       if (column.Action < TFetchColumn::MemoText) break;
       uint8_t* const record = FBlockManager.Item(block, row)->Record();
+      if (GetFieldObject(column.Field, record)) continue;  // the last block had no use for it
       CreateComplexField(record, column.Field);
       if (column.Action != TFetchColumn::Handle) continue;
       TSharedObject* const object = GetFieldObject(column.Field, record);
@@ -185,14 +199,30 @@ int32_t TOCIRecordSet::PieceCallback(void* context, OCIHandle define, uint32_t i
 // --- The call
 
 int TOCIRecordSet::FetchBlock(TBlockHeader* block, bool) {
-  FFetchedBlock = block;
-  CreateObjects(block);
-  DefineColumns(block);
+  FFetchedBlock = FMovedBlock ? FMovedBlock : block;
+  CreateObjects(FFetchedBlock);
+  if (FDefinedBlock != FFetchedBlock) {
+    DefineColumns(FFetchedBlock);
+    FDefinedBlock = FMovedBlock;
+  }
   const int rows = Command().InternalFetch(block->ItemCount);
-  for (const TFetchColumn& column : FFetchColumns) ConvertColumn(column, block, rows);
+  for (const TFetchColumn& column : FFetchColumns) ConvertColumn(column, FFetchedBlock, rows);
   for (const TFetchColumn& column : FFetchColumns)
-    if (column.Action == TFetchColumn::Handle && column.Field->IsBlob()) ReadFetchedLobs(column, block, rows);
+    if (column.Action == TFetchColumn::Handle && column.Field->IsBlob())
+      ReadFetchedLobs(column, FFetchedBlock, rows);
+  if (FMovedBlock) MoveRecords(block, rows);
   return rows;
+}
+
+void TOCIRecordSet::MoveRecords(TBlockHeader* block, int rows) {
+  std::vector<int> pointers;  // what they point to goes along
+  for (const TFetchColumn& column : FFetchColumns)
+    if (column.Field->IsComplex()) pointers.push_back(column.Field->DataOffset);
+  for (int row = 0; row < rows; ++row) {
+    uint8_t* const from = FBlockManager.Item(FMovedBlock, row)->Record();
+    CopyBuffer(from, FBlockManager.Item(block, row)->Record(), FBlockManager.RecordSize);
+    for (const int pointer : pointers) Marshal::WritePtr(from, pointer, nullptr);
+  }
 }
 
 // --- What comes after it
