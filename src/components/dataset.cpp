@@ -28,6 +28,7 @@ void TCustomDADataSet::AfterConstruction() {
 void TCustomDADataSet::BeforeDestruction() noexcept {
   Quietly([&] { Close(); });
   Quietly([&] { UnPrepare(); });
+  Quietly([&] { FExecuteUse.End(); });
   Quietly([&] {
     if (TCustomDAConnection* connection = UsedConnection()) {
       connection->UnRegisterClient(*this);

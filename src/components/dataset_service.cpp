@@ -62,18 +62,12 @@ void TDADataSetService::UpdatingTableChanged() {
   InitUpdatingTableFields();
 }
 
-void TDADataSetService::UpdateCanModify() {
-  FCanModify = false;
-  for (const TField* field : FDADataSet.Fields()) FCanModify = FCanModify || !field->ReadOnly;
-}
-
 bool TDADataSetService::IsUpdateAllowed() {
   return !FDADataSet.ReadOnly() && !FDADataSet.UniDirectional() &&
          (FDADataSet.LocalUpdate() || (FDADataSet.CachedUpdates() && FDADataSet.OnUpdateRecord));
 }
 
 void TDADataSetService::InitUpdatingTableFields() {
-  UpdateCanModify();
   if (FDADataSet.Options.DefaultValues()) FillFieldDefaults();
 }
 

@@ -30,10 +30,8 @@ class TDADataSetService : public TDataSetService {
   bool GetProp(int propId, Variant& value) override;
 
   virtual void InitFields();  // after the dataset made its fields
-  virtual void AfterClose() {}
   void UpdatingTableChanged();
   void ResetUpdatingTable();
-  virtual void UpdateCanModify();
   virtual bool IsUpdateAllowed();
   virtual int GetRecCount() { return 0; }  // the rows of the whole result; 0 = not known
   virtual std::vector<TField*> GetHiddenFields() { return {}; }
@@ -56,7 +54,6 @@ class TDADataSetService : public TDataSetService {
   TCustomDADataSet& FDADataSet;
   String FKeySequence;  // fills the first key field of new records
   bool FFieldsLinked = false;
-  bool FCanModify = false;  // some field may be written
 };
 
 }  // namespace tervak

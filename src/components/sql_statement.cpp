@@ -15,6 +15,7 @@ void TCustomDASQL::AfterConstruction() {
 void TCustomDASQL::BeforeDestruction() noexcept {
   FSQL.OnChange = nullptr;
   if (!FDataSet) Quietly([&] { UnPrepare(); });
+  Quietly([&] { FExecuteUse.End(); });
   Quietly([&] {
     if (TCustomDAConnection* connection = UsedConnection()) connection->UnRegisterClient(*this);
   });
@@ -410,11 +411,12 @@ void TCustomDASQL::InternalCreateProcCall(const String& name, bool needDescribe,
 }
 
 void TCustomDASQL::CheckProcCall(int iters) {
+  const bool recreate = iters == 1 && !FStoredProcName.empty() && NeedRecreateProcCall();
+  if (!FSQLPending && !recreate) return;
   const String before = FCommand->FinalSQL;
   if (FSQLPending) UpdateCommandSQL();
   String call;
-  if (iters == 1 && !FStoredProcName.empty() && NeedRecreateProcCall())
-    call = FCommand->CreateProcCall(FStoredProcName, FSQL.Count() == 0, FStoredProcIsQuery);
+  if (recreate) call = FCommand->CreateProcCall(FStoredProcName, FSQL.Count() == 0, FStoredProcIsQuery);
   if (FCommand->FinalSQL == before) return;
   const bool wasPrepared = FDataSet ? FDataSet->Prepared() : Prepared();
   if (wasPrepared) FDataSet ? FDataSet->UnPrepare() : UnPrepare();
