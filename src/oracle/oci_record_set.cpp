@@ -156,7 +156,8 @@ void TOCIRecordSet::ExecFetch(bool disableInitFields) {
   const bool inBackground = command.Options().NonBlocking;
   if (inBackground && !command.Connection().Options().ThreadSafety)
     throw Exception(u"Session must be Thread Safety");
-  StringHeap.SetThreadSafety(inBackground);
+  StringHeap.SetThreadSafety(false);
+  if (inBackground) StringHeap.SetThreadSafety(true);
   command.Executing = true;
   try {
     if (inBackground && !command.GetPrepared() && command.NativeCursor()) InternalPrepare();

@@ -92,5 +92,70 @@ TEST_F(OraLob, HundredMegabytesAreReadWithoutKeepingThem) {
   EXPECT_EQ(lob.GetFirstPiece(), nullptr);
 }
 
+TEST_F(OraLob, ACancelledChangeBringsTheServersValueBack) {
+  Run(u"insert into lobs (id, c) values (1, 'the old value')");
+  for (const bool cached : {true, false})
+    for (const int change : {0, 1, 2}) {
+      SCOPED_TRACE(change);
+      const auto data = TOCIRecordSetClass::Get().Make();
+      data->SetProp(prDeferredLobRead, true);
+      TOraLob& lob = Fetch(*data, u"select c from lobs", cached);
+      if (change == 0)
+        lob.Clear();
+      else if (change == 1)
+        lob.SetAsString(u"new");
+      else
+        lob.Write(4, 3, "NEW");
+      EXPECT_EQ(lob.GetAsString(), change == 0 ? u"" : change == 1 ? u"new" : u"the NEW value");
+      {
+        RollbackUse old(lob, true);
+        EXPECT_EQ(lob.GetAsString(), u"the old value");
+      }
+      lob.Cancel();
+      EXPECT_EQ(lob.GetAsString(), u"the old value");
+    }
+}
+
+TEST_F(OraLob, ADisconnectedRecordKeepsWhatWasRead) {
+  Run(u"insert into lobs (id, c) values (1, 'value')");
+  for (const bool deferred : {false, true}) {
+    const auto data = TOCIRecordSetClass::Get().Make();
+    data->SetProp(prDeferredLobRead, deferred);
+    TOraLob& lob = Fetch(*data, u"select c from lobs", true);
+    data->Disconnect();
+    if (deferred)
+      EXPECT_THROW(lob.GetAsString(), Exception);
+    else
+      EXPECT_EQ(lob.GetAsString(), u"value");
+  }
+}
+
+TEST(OraFile, ReadsItsFileAndKnowsOneThatIsMissing) {
+  StandInServer::Options options;
+  options.files["DATA/hello.txt"] = "hello";
+  StandInServer server(options);
+  Made<TOCIConnection> connection;
+  connection.SetProp(prDirect, true);
+  connection.SetUsername(u"scott");
+  connection.SetPassword(u"tiger");
+  connection.SetServer(FromUtf8(server.Address()));
+  connection.Connect();
+  const auto data = TOCIRecordSetClass::Get().Make();
+  data->SetConnection(&connection);
+  data->SetCommandSQL(u"select bfilename('DATA', 'hello.txt') f from dual");
+  data->Open();
+  data->GetNextRecord(nullptr);
+  auto& file =
+      static_cast<TOraFile&>(*data->GetFieldObject(data->Fields()[0], data->CurrentItem()->Record()));
+  EXPECT_EQ(file.GetAsAnsiString(), "hello");
+  EXPECT_EQ(file.GetFileDir(), u"DATA");
+  file.SetFileName(u"gone.txt");
+  EXPECT_FALSE(file.Exists());
+  EXPECT_TRUE(file.IsNull());
+  file.Cancel();
+  EXPECT_EQ(file.GetFileName(), u"hello.txt");
+  EXPECT_EQ(file.GetAsAnsiString(), "hello");
+}
+
 }  // namespace
 }  // namespace tervak

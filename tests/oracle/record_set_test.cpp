@@ -105,5 +105,159 @@ TEST_F(OraRecordSet, EveryTypeOfColumnWithItsNulls) {
   }
 }
 
+TEST_F(OraRecordSet, AColumnOfAnObjectTypeIsRefusedByName) {
+  Run(u"create table docs (id number(4), doc xmltype)");
+  EXPECT_EQ(Read(u"select id from docs"), "");
+  try {
+    Read(u"select * from docs");
+    FAIL();
+  } catch (const EDatabaseError& e) {
+    EXPECT_EQ(e.Message(), u"Data type of column DOC is not supported: SYS.XMLTYPE");
+  }
+  Run(u"drop table docs");
+}
+
+class OraFetch : public OraRecordSet {
+ protected:
+  static constexpr int kRows = 130;
+  void SetUp() override {
+    OraRecordSet::SetUp();
+    Run(u"create table many (id number(6), v varchar2(50), n number, t timestamp)");
+    auto command = NewCommand(u"insert into many values (:id, :v, :n, :t)");
+    for (int i = 0; i < 4; ++i) {
+      static constexpr TDataTypeCode types[] = {dtInt32, dtWideString, dtNumber, dtSQLTimeStamp};
+      command->Params[i].SetDataType(types[i]);
+      command->Params[i].SetSize(50);
+      command->Params[i].SetArraySize(kRows);
+    }
+    for (int i = 0; i < kRows; ++i) {
+      command->Params[0].SetItemValue(i, i + 1);
+      command->Params[1].SetItemValue(i, Text(i + 1));
+      command->Params[2].SetItemValue(i, IntToStr(i * 37 % kRows) + u".5");
+      command->Params[3].SetItemValue(
+          i, TSQLTimeStamp{2024, 1, 1, 0, static_cast<uint16_t>(i * 53 % kRows % 60), 0, 0});
+    }
+    command->ExecuteBatch(kRows);
+  }
+  void TearDown() override {
+    Connection->SetProp(prEnableNumbers, false);
+    Run(u"drop table many");
+  }
+  static String Text(int id) { return u"text of " + IntToStr(id); }
+
+  // The records from the cursor on: their number; each must hold what belongs to it.
+  static int Count(TCRRecordSet& data, int first = 1) {
+    RecBufHolder record(data);
+    int count = 0;
+    for (;; ++count) {
+      data.GetNextRecord(record);
+      if (data.GetEOF()) return count;
+      const Variant id = data.GetFieldAsVariant(data.Fields()[0], record);
+      EXPECT_EQ(id, Variant(first + count));
+      EXPECT_EQ(data.GetFieldAsVariant(data.Fields()[1], record), Variant(Text(first + count)));
+    }
+  }
+};
+
+TEST_F(OraFetch, BlocksOfEverySizeGiveEveryRowOnce) {
+  for (const int fetchRows : {1, 7, 25, 130, 200})
+    for (const int mode : {0, 1, 2, 3}) {  // 1: one block only, 2: all at once, 3: in the background
+      SCOPED_TRACE(fetchRows * 10 + mode);
+      auto data = Query(u"select id, v from many where id > :id order by id");
+      data->GetCommand().Params[0].SetValue(0);
+      data->SetProp(prFetchRows, fetchRows);
+      data->SetProp(prUniDirectional, mode == 1);
+      data->SetProp(prFetchAll, mode >= 2);
+      data->GetCommand().SetProp(prNonBlocking, mode == 3);
+      data->Open();
+      EXPECT_EQ(Count(*data), kRows);
+      if (mode != 1) {
+        EXPECT_EQ(data->GetRecordCount(), kRows);
+      }
+      data->GetCommand().Params[0].SetValue(100);
+      data->Reopen();
+      EXPECT_EQ(Count(*data, 101), kRows - 100);
+      data->Close();
+      data->Open();
+      data->GetNextRecord(nullptr);
+      data->Close();  // in the middle of everything
+    }
+}
+
+TEST_F(OraFetch, TheEndIsBehindTheLastRowOfTheServer) {
+  for (const bool nonBlocking : {false, true}) {
+    auto data = Query(u"select id, v from many order by id");
+    data->GetCommand().SetProp(prNonBlocking, nonBlocking);
+    data->Open();
+    data->SetToEnd();
+    RecBufHolder record(*data);
+    data->GetPriorRecord(record);
+    EXPECT_EQ(data->GetFieldAsVariant(data->Fields()[0], record), Variant(kRows));
+  }
+}
+
+TEST_F(OraFetch, ValueObjectsSortAndCompare) {
+  Connection->SetProp(prEnableNumbers, true);
+  for (const bool nonBlocking : {false, true})
+    for (const char16_t* column : {u"N", u"T"}) {
+      auto data = Query(u"select n, t from many");
+      data->GetCommand().SetProp(prNonBlocking, nonBlocking);
+      data->SetProp(prIndexFieldNames, String(column) + u" DESC");
+      data->Open();
+      data->SortItems();
+      data->SetToEnd();  // in the background the last block sorts
+      data->SetToBegin();
+      TFieldDesc* const field = data->FieldByName(column);
+      RecBufHolder record(*data), last(*data);
+      int count = 0;
+      for (data->GetNextRecord(record); !data->GetEOF(); data->GetNextRecord(record), ++count) {
+        if (count > 0) {
+          EXPECT_GE(data->CompareFieldValue(data->GetFieldValue(field, last), field, record), 0);
+        }
+        std::copy_n(static_cast<uint8_t*>(record), data->DataSize(), static_cast<uint8_t*>(last));
+      }
+      EXPECT_EQ(count, kRows);
+    }
+  // Searched values come as texts and numbers.
+  auto data = Query(u"select n from many where id = 2");
+  data->Open();
+  RecBufHolder record(*data);
+  data->GetNextRecord(record);
+  const String text = u"37.5";
+  const double real = 37.25;
+  EXPECT_EQ(data->CompareFieldValue(TFieldValue(text.data(), 4, dtWideString), data->Fields()[0], record), 0);
+  EXPECT_EQ(data->CompareFieldValue(TFieldValue(&real, 0, dtFloat), data->Fields()[0], record), -1);
+}
+
+TEST_F(OraFetch, ABlockGivesItsRowsThroughCursors) {
+  auto data = Query(
+      u"begin open :a for select id, v from many where id <= 30 order by id; "
+      u"open :b for select id from many where id > 120; end;");
+  for (int i = 0; i < 2; ++i) {
+    data->GetCommand().Params[i].SetDataType(dtCursor);
+    data->GetCommand().Params[i].SetParamType(pdOutput);
+  }
+  for (int i = 0; i < 2; ++i) {
+    data->Open();
+    EXPECT_EQ(Count(*data), 30);
+    data->Close();
+  }
+  EXPECT_THROW(Query(u"begin null; end;")->Open(), Exception);
+  EXPECT_THROW(Query(u"delete from many where id = 0")->Open(), Exception);
+}
+
+TEST_F(OraFetch, AFailureInTheBackgroundReachesWhoAsksForRows) {
+  auto data = Query(u"select id, 1 / (id - 60) from many order by id");
+  data->GetCommand().SetProp(prNonBlocking, true);
+  data->Open();
+  EXPECT_THROW(
+      {
+        for (data->GetNextRecord(nullptr); !data->GetEOF();) data->GetNextRecord(nullptr);
+      },
+      EOraError);
+  data->Close();
+  EXPECT_EQ(Read(u"select count(*) from many"), "130\n");  // the connection goes on
+}
+
 }  // namespace
 }  // namespace tervak

@@ -20,6 +20,7 @@ enum WireType {
   kBinaryFloat = 100,
   kBinaryDouble = 101,
   kCursor = 102,
+  kObject = 109,
   kClob = 112,
   kBlob = 113,
   kBfile = 114,
@@ -69,6 +70,8 @@ int TypeCode(Kind k) {
       return kBlob;
     case Kind::Bfile:
       return kBfile;
+    case Kind::Xml:
+      return kObject;
     case Kind::Rowid:
       return kRowidColumn;
     case Kind::Cursor:
@@ -639,7 +642,8 @@ void Session::PutDescription(const std::vector<Column>& columns, bool whole) {
     if (FLevel >= 8) w.PutInt(0);
     w.PutByte(t.nullable);
     w.PutByte(static_cast<int>(std::min<size_t>(c.name.size(), 255)));
-    w.PutText(c.name), w.PutText(""), w.PutText("");
+    const bool isObject = t.kind == Kind::Xml;
+    w.PutText(c.name), w.PutText(isObject ? "SYS" : ""), w.PutText(isObject ? "XMLTYPE" : "");
     w.PutInt(position++);
     if (FLevel >= 6) w.PutInt(0);
   }

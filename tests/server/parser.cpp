@@ -887,6 +887,8 @@ Type Parser::ParseType(std::string* like, bool* row) {
     t = TypeOf(Kind::Blob);
   } else if (name == "BFILE") {
     t = TypeOf(Kind::Bfile);
+  } else if (name == "XMLTYPE") {
+    t = TypeOf(Kind::Xml);
   } else if (name == "ROWID" || name == "UROWID") {
     t = TypeOf(Kind::Rowid);
   } else if (name == "BOOLEAN") {

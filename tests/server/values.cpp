@@ -126,6 +126,7 @@ int Type::Bytes() const {
       return 8;
     case Kind::Clob:
     case Kind::Blob:
+    case Kind::Xml:
       return 4000;
     case Kind::Bfile:
       return 530;
@@ -198,6 +199,8 @@ std::string TypeName(const Type& t) {
       return "BLOB";
     case Kind::Bfile:
       return "BFILE";
+    case Kind::Xml:
+      return "XMLTYPE";
     case Kind::Rowid:
       return "ROWID";
     default:

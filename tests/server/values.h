@@ -46,6 +46,7 @@ enum class Kind {
   Clob,
   Blob,
   Bfile,
+  Xml,  // an object: columns of this type can be described, their values are null
   Rowid,
   Cursor,
   Boolean,

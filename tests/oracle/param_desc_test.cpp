@@ -1,0 +1,140 @@
+// Values of parameters on their way to the server and back.
+#include "oracle/ora_number.h"
+#include "oracle/ora_time.h"
+#include "oracle_fixture.h"
+
+namespace tervak {
+namespace {
+
+class OraParamDesc : public TOracleTest {};
+
+TEST_F(OraParamDesc, EveryTypeComesBackFromABlock) {
+  TSQLTimeStamp stamp{2024, 2, 29, 13, 45, 59, 125};
+  const struct {
+    TDataTypeCode Type;
+    Variant Value;
+    std::string Expected;
+  } cases[] = {
+      {dtString, AnsiString("Größe€"), "Größe€"},
+      {dtWideString, u"Größe€\U0001F600", "Größe€\U0001F600"},
+      {dtInt16, -12, "-12"},
+      {dtInt32, u"123456", "123456"},
+      {dtInt64, int64_t{1} << 60, "1152921504606846976"},
+      {dtUInt64, ~uint64_t{0}, "18446744073709551615"},
+      {dtFloat, 12.5, "12.5"},
+      {dtBCD, Currency{123456}, "12.3456"},
+      {dtFMTBCD, u"12345678901234567890.12345", "12345678901234567890.12345"},
+      {dtNumber, u"1e-30", "0.000000000000000000000000000001"},
+      {dtDateTime, Variant::Date(EncodeDate(2024, 2, 29) + 0.5), "2024-02-29 12:00:00"},
+      {dtSQLTimeStamp, stamp, ""},
+      {dtTimeStampTZ, stamp, "2024-02-29 13:45:59"},
+      {dtIntervalYM, u"+02-06", "+02-06"},
+      {dtIntervalDS, u"1 02:03:04.5", "+01 02:03:04.500000"},
+      {dtVarBytes, Bytes{0, 255}, ""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.Type);
+    auto command = NewCommand(u"begin :r := :v; end;");
+    TParamDesc &result = command->Params[0], &value = command->Params[1];
+    for (TParamDesc* param : {&result, &value}) {
+      param->SetDataType(c.Type);
+      param->SetSize(100);
+    }
+    result.SetParamType(pdOutput);
+    value.SetParamType(pdInput);
+    value.SetValue(c.Value);
+    EXPECT_FALSE(value.GetNull());
+    command->Prepare();
+    command->Execute();
+    ASSERT_FALSE(result.GetNull());
+    if (c.Expected.empty())
+      EXPECT_EQ(result.GetValue(), c.Value);
+    else
+      EXPECT_EQ(ToUtf8(result.GetValue().ToString()), c.Expected);
+    value.SetNull(true);
+    command->Execute();
+    EXPECT_TRUE(result.GetNull());
+    EXPECT_TRUE(result.GetValue().IsNull());
+  }
+}
+
+TEST_F(OraParamDesc, ALongerTextKeepsTheOtherRowsOfABatch) {
+  Run(u"create table batch (id number(4), v varchar2(100))");
+  auto command = NewCommand(u"insert into batch values (:id, :v)");
+  TParamDesc &id = command->Params[0], &text = command->Params[1];
+  Variant::Array ids{1, 2, 3, 4};
+  id.SetValue(Variant(ids));
+  text.SetDataType(dtWideString);
+  text.SetSize(2);
+  text.SetArraySize(4);
+  text.SetItemValue(0, u"ab");
+  text.SetItemValue(1, u"longer than two");
+  text.SetItemValue(3, u"");
+  EXPECT_EQ(text.GetItemValue(0), Variant(u"ab"));
+  command->ExecuteBatch(4);
+  EXPECT_EQ(Select(u"select count(*) into :r from batch where v in ('ab', 'longer than two')"), u"2");
+  EXPECT_EQ(Select(u"select count(*) into :r from batch where v is null"), u"2");
+  Run(u"drop table batch");
+
+  try {
+    text.SetItemValue(2, String(40000, u'x'));
+    FAIL();
+  } catch (const Exception& e) {
+    EXPECT_EQ(e.Message(), u"Parameter 'v': value  is too long");
+  }
+  EXPECT_EQ(text.GetItemValue(1), Variant(u"longer than two"));
+}
+
+TEST(OraParamValues, RefusedValuesLeaveTheOldOne) {
+  const struct {
+    TDataTypeCode Type;
+    Variant Good, Bad;
+  } cases[] = {{dtInt32, 5, u"five"},
+               {dtInt8, 5, 300},
+               {dtInt64, int64_t{5}, Variant(true)},
+               {dtFloat, 5.5, u"x"},
+               {dtNumber, u"5", u"5x"},
+               {dtDateTime, Variant::Date(5), u"yesterday"},
+               {dtIntervalYM, u"+01-02", u"+01-13"},
+               {dtBoolean, true, u"true"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.Type);
+    Made<TOraParamDesc> param;
+    param.SetDataType(c.Type);
+    param.SetValue(c.Good);
+    const Variant before = param.GetValue();
+    EXPECT_THROW(param.SetValue(c.Bad), Exception);
+    EXPECT_EQ(param.GetValue(), before);
+  }
+}
+
+TEST(OraNumber, TakesAndGivesEveryDigit) {
+  const struct {
+    const char16_t *Text, *Expected;
+  } cases[] = {{u"-1.5E-3", u"-0.0015"},  {u"1e5", u"100000"}, {u"12.5e1", u"125"},
+               {u"-1,234.5", u"-1234.5"}, {u"~", u"~"},        {u"-~", u"-~"},
+               {u".5", u"0.5"},           {u"", u""},          {u"1.5e-1", u"0.15"}};
+  for (const auto& c : cases) {
+    Made<TOraNumber> number;
+    number.SetAsString(c.Text);
+    EXPECT_EQ(ToUtf8(number.GetAsString()), ToUtf8(c.Expected));
+    EXPECT_EQ(number.GetIsNull(), !*c.Text);
+  }
+}
+
+TEST(OraTime, HalfAnHourWestOfUtcKeepsItsSign) {
+  Made<TOraTimeStamp> time(dtTimeStampTZ);
+  for (const int minutes : {330, -210, -30, 0}) {
+    TSQLTimeStampOffset value{2024, 1, 1, 0, 15, 0, 5, 0, 0};
+    value.TimeZoneHour = static_cast<int16_t>(minutes / 60);
+    value.TimeZoneMinute = static_cast<int16_t>(minutes / 60 ? std::abs(minutes % 60) : minutes % 60);
+    time.SetAsSQLTimeStampOffset(value);
+    EXPECT_EQ(time.GetAsSQLTimeStampOffset(), value) << minutes;
+    const String text = time.GetAsString();
+    time.SetAsString(text);
+    EXPECT_EQ(time.GetAsString(), text);
+  }
+}
+
+}  // namespace
+}  // namespace tervak
