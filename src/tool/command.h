@@ -8,6 +8,11 @@
 
 namespace tervak {
 
+// Thrown to end the program: the console cannot be used for a question. No error handler catches it.
+struct TExitProgram {
+  int Code;
+};
+
 class TCommand {
  public:
   virtual ~TCommand() = default;

@@ -8,6 +8,9 @@ namespace tervak {
 class TConnectCmd : public TCommand {  // connect user/password@server [as mode]
  public:
   void Execute(const String& text) override;
+
+ private:
+  String ReadPassword();
 };
 class TDisconnectCmd : public TCommand {
  public:

@@ -1,5 +1,7 @@
 #include "tool/text_util.h"
 
+#include <unicode/utf8.h>
+
 #include <cmath>
 
 #include "runtime/datetime.h"
@@ -124,6 +126,21 @@ size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::ve
   return count;
 }
 
+bool IsValidAnsi(AnsiView text) {
+  if (SystemCodePage() != 65001) return true;
+  size_t i = 0;
+  while (i < text.size() && !(text[i] & 0x80)) ++i;
+  if (i == text.size()) return true;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+  const int64_t size = static_cast<int64_t>(text.size());
+  for (int64_t at = static_cast<int64_t>(i); at < size;) {
+    UChar32 c;
+    U8_NEXT(bytes, at, size, c);
+    if (c < 0) return false;
+  }
+  return true;
+}
+
 String SubstrBefore(StringView text, StringView separator) {
   size_t i = text.find(separator);
   return String(i == StringView::npos ? StringView() : text.substr(0, i));
@@ -168,8 +185,8 @@ TLogon SplitLogon(const String& text) {
   logon.Server = at == String::npos ? String() : text.substr(at + 1);
   String credentials = text.substr(0, at);
   size_t slash = credentials.find(u'/');
-  if (slash == String::npos) {  // no password; a "/" behind the "@" belongs to the server
-    if (text.find(u'/') != String::npos) logon.User = credentials;
+  if (slash == String::npos) {
+    logon.User = credentials;
     return logon;
   }
   logon.User = credentials.substr(0, slash);

@@ -24,6 +24,8 @@ std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char
 // The delimiter and the quote are whole characters of one or more bytes.
 size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::vector<AnsiString>& into);
 
+bool IsValidAnsi(AnsiView text);  // the bytes are characters of the system's code page
+
 String SubstrBefore(StringView text, StringView separator);  // "" when it does not occur
 String SubstrAfter(StringView text, StringView separator);
 size_t LastCharPos(StringView text, char16_t c);  // length + 1 when it does not occur

@@ -1,0 +1,107 @@
+#include "tool/data_operator.h"
+
+#include <optional>
+
+#include "runtime/console.h"
+#include "tool/result_columns.h"
+
+namespace tervak {
+namespace {
+
+std::unique_ptr<TDataOperator> instance;
+
+// How the dictionary spells a name: as it is when quoted in SQL, else in upper case.
+String DictionaryName(const String& name) {
+  return StartsWith(name, u"_") || SqlIdentifier(name) != name ? name : AnsiUpperCase(name);
+}
+
+}  // namespace
+
+TDataOperator& TDataOperator::GetInstance() {
+  if (!instance) instance.reset(new TDataOperator());
+  return *instance;
+}
+
+void TDataOperator::Close() { instance.reset(); }
+
+TDataOperator::TDataOperator() {
+  Connection.SetProviderName(u"Oracle");
+  Connection.SpecificOptions.SetValue(u"Direct", u"True");
+  Connection.LoginPrompt = false;
+  Query.SetConnection(&Connection);
+  Query.SetUniDirectional(true);
+  Script.SetConnection(&Connection);
+  Script.SetDataSet(&Query);
+  Script.OnError = [](TDAScript&, Exception&, const String&, TErrorAction& action) { action = eaFail; };
+}
+
+bool TDataOperator::Connect(const String& text) {
+  const TLogon logon = SplitLogon(text);
+  Connection.SetUsername(logon.User);
+  Connection.SetPassword(logon.Password);
+  Connection.SetServer(logon.Server);
+  const std::vector<String> parts = SplitDelimitedText(logon.Server, u':', u'"');
+  if (parts.size() < 3) throw EListError(Format(u"List index out of bounds (%d)", parts.size()));
+
+  auto attempt = [&]() -> std::optional<String> {  // the error
+    try {
+      Connection.Connect();
+      return std::nullopt;
+    } catch (const Exception& e) {
+      return e.Message();
+    }
+  };
+  std::optional<String> error = attempt();
+  if (!error) return true;
+  if (!ContainsText(*error, u"12505")) {
+    TConsole::Get().WriteLine(*error);
+    return false;
+  }
+  String errors = u"Try 1: " + *error;
+  int number = 2;
+  for (StringView form : {u":sn=", u":sid="}) {
+    Connection.SetServer(parts[0] + u":" + parts[1] + String(form) + parts[2]);
+    error = attempt();
+    if (!error) return true;
+    errors += Format(u"Try %d: ", number++) + *error;
+    if (ContainsText(*error, u"01109") || ContainsText(*error, u"01017")) break;  // the name was right
+  }
+  TConsole::Get().WriteLine(errors);
+  return false;
+}
+
+void TDataOperator::Run(const String& sql) {
+  Query.Close();
+  Query.SetSQL(sql);
+  Query.Execute();
+}
+
+std::vector<String> TDataOperator::GetTableList(const String& owner) {
+  std::vector<String> tables;
+  Run(u"select object_name table_name,owner from all_objects where object_type = 'TABLE' and object_name not "
+      u"like "
+      u"'BIN$%' and owner=" +
+      SqlLiteral(DictionaryName(owner)) + u" order by object_name");
+  for (; !Query.Eof(); Query.Next()) tables.push_back(Query.Fields()[0]->AsString());
+  Query.Close();
+  return tables;
+}
+
+std::vector<TDataOperator::TColumnType> TDataOperator::GetColumnTypes(const String& owner,
+                                                                      const String& table) {
+  std::vector<TColumnType> columns;
+  Run(u"SELECT COLUMN_NAME,DATA_TYPE FROM SYS.ALL_TAB_COLUMNS WHERE TABLE_NAME=" +
+      SqlLiteral(DictionaryName(table)) + u" and OWNER=" + SqlLiteral(DictionaryName(owner)) +
+      u" order by COLUMN_ID");
+  for (; !Query.Eof(); Query.Next())
+    columns.push_back({Query.Fields()[0]->AsString(), Query.Fields()[1]->AsString()});
+  Query.Close();
+  return columns;
+}
+
+String TDataOperator::TableReference(const String& owner, const String& table) {
+  if (AnsiSameText(owner, Connection.Username())) return SqlIdentifier(table);
+  return SqlIdentifier(owner) + u"." + SqlIdentifier(table);
+}
+
+}  // namespace tervak

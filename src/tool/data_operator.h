@@ -1,0 +1,41 @@
+// The one connection of the program, and what every command runs on it.
+#pragma once
+
+#include "tool/text_util.h"
+#include "universal/connection.h"
+#include "universal/dataset.h"
+#include "universal/script.h"
+
+namespace tervak {
+
+class TDataOperator {
+ public:
+  static TDataOperator& GetInstance();  // made by the first command that asks
+  static void Close();                  // ends it, and the connection with it
+
+  Made<TUniConnection> Connection;
+  Made<TUniQuery> Query;    // keeps no rows behind its cursor; the next statement replaces the last one
+  Made<TUniScript> Script;  // a statement that fails raises
+
+  // "user/password@host:port:name". The name is tried as a SID, and where the listener knows none, as a
+  // service. Writes what the server answered to the console and returns false when it refuses the logon.
+  bool Connect(const String& logon);
+  void Disconnect() { Connection.Disconnect(); }
+  bool Connected() const { return Connection.Connected(); }
+
+  void Run(const String& sql);  // on Query
+
+  std::vector<String> GetTableList(const String& owner);
+  struct TColumnType {
+    String Name, Type;  // as in the dictionary: "DATE", "TIMESTAMP(6)"
+  };
+  std::vector<TColumnType> GetColumnTypes(const String& owner, const String& table);
+  // The table as SQL names it: with its owner unless that is the user.
+  String TableReference(const String& owner, const String& table);
+
+ private:
+  friend class Made<TDataOperator>;
+  TDataOperator();
+};
+
+}  // namespace tervak

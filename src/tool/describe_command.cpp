@@ -1,0 +1,91 @@
+#include "tool/commands.h"
+#include "tool/data_operator.h"
+#include "tool/result_columns.h"
+
+namespace tervak {
+namespace {
+
+constexpr StringView kColumnsQuery =
+    u"select COLUMN_ID NO#,COLUMN_NAME NAME, DECODE(NULLABLE,'N','NOT NULL','') NULLABLE,"
+    u" (case"
+    u" when data_type='CHAR' then data_type||'('||data_length||')'"
+    u" when data_type='VARCHAR' then data_type||'('||data_length||')'"
+    u" when data_type='VARCHAR2' then data_type||'('||data_length||')'"
+    u" when data_type='NCHAR' then data_type||'('||data_length||')'"
+    u" when data_type='NVARCHAR' then data_type||'('||data_length||')'"
+    u" when data_type='NVARCHAR2' then data_type||'('||data_length||')'"
+    u" when data_type='RAW' then data_type||'('||data_length||')'"
+    u" when data_type='NUMBER' then"
+    u" ( case"
+    u" when data_scale is null and data_precision is null then 'NUMBER'"
+    u" when data_scale <> 0 then 'NUMBER('||NVL(DATA_PRECISION,38)||','||DATA_SCALE||')'"
+    u" else 'NUMBER('||NVL(DATA_PRECISION,38)||')'"
+    u" end )"
+    u" else"
+    u" ( case"
+    u" when data_type_owner is not null then data_type_owner||'.'||data_type"
+    u" else data_type"
+    u" end )"
+    u" end) TYPE"
+    u" from all_tab_columns"
+    u" where TABLE_NAME=";
+
+}  // namespace
+
+// At the prompt the table follows the word; on the program's command line it is the parameter desc.
+void TEnhanceCmd::Execute(const String& text) {
+  TStringList params;
+  for (const String& token : SplitTokens(text)) params.Add(token);
+  String table = AnsiUpperCase(Trim(params.Value(u"desc")));
+  const String file = Trim(params.Value(u"datafile"));
+  if (table.empty()) {
+    const String lower = AnsiLowerCase(text);
+    const size_t word = StartsWith(lower, u"describe") ? 8 : StartsWith(lower, u"desc") ? 4 : text.size();
+    table = AnsiUpperCase(Trim(StringView(text).substr(word)));
+  }
+  if (table.empty()) return Log(u"not support: " + text);
+
+  TDataOperator& data = TDataOperator::GetInstance();
+  if (!data.Connected()) return Log(u"please logon before execute command.");
+  String owner = SubstrBefore(table, u".");
+  if (!owner.empty()) table = SubstrAfter(table, u".");
+  if (owner.empty()) owner = AnsiUpperCase(data.Connection.SpecificOptions.GetValue(u"Schema"));
+  if (owner.empty()) owner = AnsiUpperCase(data.Connection.Username());
+  data.Run(String(kColumnsQuery) + SqlLiteral(table) + u" and OWNER=" + SqlLiteral(owner) + u" order by 1");
+
+  std::vector<TResultColumn> columns = GetResultColumns(data.Query);
+  auto width = [](const TResultColumn& column) {
+    return column.Name() == u"TYPE" ? size_t{30} : std::max<size_t>(column.Size(), column.Name().size());
+  };
+  auto pad = [](String& line, StringView value, size_t width) {
+    line += value;
+    line.append(std::max(width, value.size()) - value.size() + 1, u' ');
+  };
+  String listing, dashes, value;
+  for (TResultColumn& column : columns) {
+    pad(listing, column.Name(), width(column));
+    dashes.append(width(column), u'-') += u' ';
+  }
+  listing += u"\r\n" + dashes + u"\r\n";
+  int rows = 0;
+  for (; !data.Query.Eof(); data.Query.Next(), ++rows) {
+    for (TResultColumn& column : columns) {
+      column.ReadText(value);
+      pad(listing, value, width(column));
+    }
+    listing += u"\r\n";
+  }
+  Log(listing);
+  if (!file.empty()) {
+    try {
+      TStringList lines;
+      lines.SetText(listing);
+      lines.SaveToFile(file);
+    } catch (const Exception& e) {
+      Log(e.Message());
+    }
+  }
+  Log(Format(u"%d rows selected", rows));
+}
+
+}  // namespace tervak

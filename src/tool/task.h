@@ -1,0 +1,71 @@
+// What the four data tasks share: their parameters and their progress display.
+#pragma once
+
+#include "runtime/threads.h"
+#include "tool/command.h"
+
+namespace tervak {
+
+// name=value words of a statement or of the program's command line. The first word is the command or the
+// program and is skipped. Names compare without case.
+class TTaskParams {
+ public:
+  // Logs a warning for every name that is not among the valid ones ("table,datafile,...").
+  TTaskParams(TCommand& command, const String& text, StringView validNames);
+
+  String Value(StringView name) const { return Trim(FParams.Value(name)); }
+  String Lower(StringView name) const { return AnsiLowerCase(Value(name)); }
+  bool Yes(StringView name) const { return Lower(name) == u"y"; }
+  int Number(StringView name, int fallback) const { return StrToIntDef(Value(name), fallback); }
+
+  // False, and the message logged, at the first parameter that is missing.
+  bool Require(std::initializer_list<std::pair<StringView, StringView>> namesAndMessages) const;
+
+ private:
+  TCommand& FCommand;
+  TStringList FParams;
+};
+
+String DelimiterText(const String& value);  // "tab" and "whitespace" stand for characters
+String QuoteText(const String& value);      // "chr(34)" too
+
+// The share of work done: a line that is redrawn on a terminal, a dot a step elsewhere.
+class TProgress {
+ public:
+  explicit TProgress(int64_t total);
+  void Step(int64_t done) {
+    if (done >= FNextDone) Advance(done);
+  }
+  void Finish(int64_t done);  // draws the line a last time
+  double Elapsed() const;     // milliseconds
+
+ private:
+  void Advance(int64_t done);
+  void Draw(int64_t done);
+
+  int64_t FTotal;
+  int64_t FNextDone;  // where the next whole percent begins
+  int FPercent = 0;
+  uint32_t FStart;
+};
+
+// A dot for every whole percent, everywhere.
+class TDots {
+ public:
+  explicit TDots(int64_t total) : FTotal(total) {}
+  void Step(int64_t done);
+
+ private:
+  int64_t FTotal;
+  int FPercent = 0;
+};
+
+// Runs the task and logs how long it took.
+template <class F>
+void LogElapsed(TCommand& command, F&& task) {
+  const uint32_t start = GetTickCount();
+  task();
+  command.Log(MillisecondsToText(GetTickCount() - start));
+}
+
+}  // namespace tervak

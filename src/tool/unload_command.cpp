@@ -1,0 +1,229 @@
+#include "runtime/console.h"
+#include "runtime/streams.h"
+#include "tool/commands.h"
+#include "tool/data_operator.h"
+#include "tool/result_columns.h"
+#include "tool/task.h"
+
+namespace tervak {
+namespace {
+
+constexpr size_t kBlock = 256 << 10;
+
+// Where unloaded text goes: a file, in blocks, or the console.
+class TUnloadTarget {
+ public:
+  TUnloadTarget(const String& fileName, bool unicode) : FUnicode(unicode) {
+    if (fileName.empty()) return;
+    FFile = std::make_unique<TFileStream>(fileName, TFileMode::Create);
+    if (unicode) FBuffer = "\xFF\xFE";
+  }
+
+  void Write(StringView text) {
+    if (FFile && FUnicode)
+      FBuffer.append(reinterpret_cast<const char*>(text.data()), text.size() * 2);
+    else
+      AppendUtf8(FBuffer, text);
+    if (FBuffer.size() >= kBlock || (!FFile && TConsole::Get().IsTerminal())) Flush();
+  }
+
+  void Flush() {
+    if (FFile)
+      FFile->WriteExact(FBuffer.data(), FBuffer.size());
+    else
+      TConsole::Get().WriteRaw(FBuffer), TConsole::Get().Flush();
+    FBuffer.clear();
+  }
+
+  bool IsFile() const { return FFile != nullptr; }
+
+ private:
+  std::unique_ptr<TFileStream> FFile;
+  AnsiString FBuffer;
+  bool FUnicode;
+};
+
+class TSqlUnloader {
+ public:
+  TSqlUnloader(TCommand& command, const TTaskParams& params) : FCommand(command) {
+    const String delimiter = params.Value(u"delimiter");
+    FDelimiter = delimiter.empty() ? u"," : DelimiterText(delimiter);
+    FQuote = QuoteText(params.Value(u"quote"));
+    FRecordDelimiter = params.Value(u"recorddelimiter");
+    const String lower = AnsiLowerCase(FRecordDelimiter);
+    if (lower.empty() || lower == u"crlf") FRecordDelimiter = u"\r\n";
+    if (lower == u"cr") FRecordDelimiter = u"\r";
+    FQuoteStringOnly = params.Yes(u"quotestringonly");
+    FHeader = params.Yes(u"header");
+    FExportClob = params.Yes(u"exportclob");
+    FUnicode = params.Yes(u"unicode");
+    FDateFormat = params.Value(u"dateformat");
+    FTimestampFormat = params.Value(u"timestampformat");
+    FBuffer = params.Number(u"buffer", 0);
+  }
+
+  void UnloadTable(const String& schema, const String& table, const String& dataFile) {
+    Unload([&] { return BuildSelectSql(schema, table); }, true, dataFile);
+  }
+  void UnloadQuery(const String& sql, bool log, const String& dataFile) {
+    Unload([&] { return sql; }, log, dataFile);
+  }
+
+ private:
+  template <class F>
+  void Unload(F&& getSql, bool log, const String& dataFile) {
+    try {
+      const String sql = getSql();
+      if (log) FCommand.Log(sql);
+      FCommand.GetLogger()->SetEcho(true);
+      const int64_t rows = WriteRows(sql, dataFile);
+      FCommand.Log(Format(u"Unload succeeded. %d records.", rows));
+    } catch (const Exception& e) {
+      FCommand.GetLogger()->SetEcho(true);
+      FCommand.Log(e.Message());
+      FCommand.Log(u"Unload failed. ");
+    }
+    FData.Query.Close();
+    FData.Query.SetFetchRows(25);
+  }
+
+  String BuildSelectSql(const String& schema, const String& table);
+  int64_t GetRecordCount(const String& sql);
+  int64_t WriteRows(const String& sql, const String& dataFile);
+  void AppendQuoted(StringView text);
+
+  TCommand& FCommand;
+  TDataOperator& FData = TDataOperator::GetInstance();
+  String FDelimiter, FQuote, FRecordDelimiter, FDateFormat, FTimestampFormat;
+  bool FQuoteStringOnly, FHeader, FExportClob, FUnicode;
+  int FBuffer;
+  String FRow;
+};
+
+String TSqlUnloader::BuildSelectSql(const String& schema, const String& table) {
+  String items;
+  for (auto& column : FData.GetColumnTypes(schema, table)) {
+    if (!items.empty()) items += u',';
+    const String name = SqlIdentifier(column.Name);
+    const String& format = column.Type == u"DATE"                    ? FDateFormat
+                           : ContainsText(column.Type, u"TIMESTAMP") ? FTimestampFormat
+                                                                     : String();
+    items += format.empty() ? name : u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
+  }
+  if (items.empty())
+    throw EDatabaseError(u"Table " + schema + u"." + table + u" has no columns that you can see.");
+  return u"select " + items + u" from " + SqlIdentifier(schema) + u"." + SqlIdentifier(table);
+}
+
+// For the progress display only; 0 when the server cannot tell.
+int64_t TSqlUnloader::GetRecordCount(const String& sql) {
+  int64_t count = 0;
+  Quietly([&] {
+    FData.Run(u"select count(*) from (" + sql + u")");
+    count = FData.Query.Fields()[0]->AsLargeInt();
+  });
+  return count;
+}
+
+void TSqlUnloader::AppendQuoted(StringView text) {
+  FRow += FQuote;
+  size_t start = 0;
+  if (!FQuote.empty())
+    for (size_t i; (i = text.find(FQuote, start)) != StringView::npos; start = i + FQuote.size())
+      FRow.append(text, start, i + FQuote.size() - start) += FQuote;
+  FRow.append(text, start);
+  FRow += FQuote;
+}
+
+int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
+  TProgress progress(dataFile.empty() ? 0 : GetRecordCount(sql));
+  TUniQuery& query = FData.Query;
+  query.Close();
+  if (FBuffer > 0) query.SetFetchRows(std::min(FBuffer, 65535));
+  query.SetSQL(sql);
+  FetchExactNumbers(query);
+  query.Execute();
+
+  enum class TKind { Omitted, Plain, Quoted };
+  std::vector<std::pair<TResultColumn, TKind>> columns;
+  for (TResultColumn& column : GetResultColumns(query)) {
+    TKind kind = column.IsBlob() ? column.IsClob() && FExportClob ? TKind::Quoted : TKind::Omitted
+                 : FQuoteStringOnly && !column.IsText() ? TKind::Plain
+                                                        : TKind::Quoted;
+    columns.emplace_back(column, kind);
+  }
+
+  TUnloadTarget target(dataFile, FUnicode);
+  if (FHeader) {
+    FRow.clear();
+    for (auto& [column, kind] : columns) {
+      if (&column != &columns.front().first) FRow += FDelimiter;
+      AppendQuoted(column.Name());
+    }
+    target.Write(FRow += FRecordDelimiter);
+  }
+  int64_t done = 0;
+  String value;
+  for (; !query.Eof(); ++done) {
+    FRow.clear();
+    if (done > 0) FRow = FRecordDelimiter;
+    for (auto& [column, kind] : columns) {
+      if (&column != &columns.front().first) FRow += FDelimiter;
+      if (kind == TKind::Omitted) continue;
+      column.ReadText(value);
+      if (kind == TKind::Quoted)
+        AppendQuoted(value);
+      else
+        FRow += value;
+    }
+    target.Write(FRow);
+    progress.Step(done);
+    query.Next();
+  }
+  target.Flush();
+  if (target.IsFile()) progress.Finish(done);
+  return done;
+}
+
+}  // namespace
+
+void TUnloadCmd::Execute(const String& text) {
+  const TTaskParams params(
+      *this, text,
+      u"log,userid,mode,task,quit,delimiter,quote,quotestringonly,recorddelimiter,header,"
+      u"exportclob,schema,table,query,sqlfile,dateformat,timestampformat,datafile,folder,buffer,"
+      u"unicode");
+  TDataOperator& data = TDataOperator::GetInstance();
+  if (!data.Connected()) return Log(u"Please logon before unload data.");
+  const String table = params.Value(u"table"), query = params.Value(u"query"),
+               folder = params.Value(u"folder");
+  const String sqlFile = params.Value(params.Value(u"sqlfile").empty() ? u"script" : u"sqlfile");
+  const String schema =
+      params.Value(u"schema").empty() ? data.Connection.Username() : params.Value(u"schema");
+  const String dataFile = ExpandDateMacros(params.Value(u"datafile"));
+  if (table.empty() && query.empty() && sqlFile.empty()) return Log(u"Please set table or query or sqlfile");
+  const bool all = AnsiSameText(table, u"all");
+  if (all && folder.empty()) return Log(u"Please set folder (example: folder=d:\\data)");
+  if (all && !DirectoryExists(folder)) return Log(u"Folder " + folder + u" not exist.");
+
+  TSqlUnloader unloader(*this, params);
+  LogElapsed(*this, [&] {
+    if (all) {
+      for (const String& name : data.GetTableList(schema)) {
+        Log(u"Unload table " + schema + u"." + name + u" ......");
+        unloader.UnloadTable(schema, name, folder + u"/" + SafeFileName(name) + u".txt");
+      }
+    } else if (!table.empty()) {
+      Log(u"Unload table " + table + u" ......");
+      unloader.UnloadTable(schema, table, dataFile);
+    } else if (!query.empty()) {
+      Log(u"Unload (" + query + u") ......");
+      unloader.UnloadQuery(query, true, dataFile);
+    } else {
+      Log(u"Unload from " + sqlFile + u" ......");
+      unloader.UnloadQuery(ReadFileText(sqlFile), false, dataFile);
+    }
+  });
+}
+
+}  // namespace tervak
