@@ -2,17 +2,18 @@
 
 #include <charconv>
 
+#include "oracle/ora_data_types.h"
 #include "oracle/ora_properties.h"
 #include "provider/command.h"
 
 namespace tervak {
 
-TResultColumn::TResultColumn(TField& field, const TFieldDesc* desc) : FField(&field) {
+TResultColumn::TResultColumn(TField& field, const TCRFieldDesc* desc) : FField(&field) {
   const TFieldType type = field.DataType();
   FText = field.IsText();
-  if (FText && desc && IsOraNumber(desc->SubDataType())) {
+  if (FText && desc && desc->DBType == odNumber) {
     FText = false, FNumber = true;
-    const bool integer = desc->Scale == 0 && desc->Length > 0 && desc->Length <= 9;
+    const bool integer = desc->DBScale == 0 && desc->DBLength > 0 && desc->DBLength <= 9;
     FWidth = integer ? 0 : 16;
     return;
   }
@@ -62,7 +63,8 @@ void FetchExactNumbers(TUniQuery& query) {
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {
   std::vector<TResultColumn> columns;
   for (TField* field : query.Fields()) {
-    const TFieldDesc* desc = query.RecordSet()->FindField(field->FieldName());
+    const TCRFieldDesc* desc =
+        static_cast<const TCRFieldDesc*>(query.RecordSet()->FindField(field->FieldName()));
     columns.emplace_back(*field, desc);
   }
   return columns;

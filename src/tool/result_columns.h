@@ -10,7 +10,7 @@ namespace tervak {
 
 class TResultColumn {
  public:
-  explicit TResultColumn(TField& field, const TFieldDesc* desc);
+  explicit TResultColumn(TField& field, const TCRFieldDesc* desc);
 
   const String& Name() const { return FField->FieldName(); }
   bool IsBlob() const { return FField->IsBlob(); }
