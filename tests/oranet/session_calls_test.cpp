@@ -124,11 +124,11 @@ static void ShortSession(const std::string& address) {
   if (statement.Rows() != 3) throw TOciError(0, "rows are missing");
 }
 
-TEST(SessionCalls, AServerCutOffAtAnyByteIsAnError) {
+TEST(SessionCalls, AServerCutOffAnywhereIsAnError) {
   StandInServer server;
   StandInServer::Faults faults;
   int64_t cut = 0;
-  for (; cut < 100'000; ++cut) {
+  for (; cut < 100'000; cut += 7) {  // every byte: session_test.cpp
     faults.cutAfterBytes = cut;
     server.SetFaults(faults);
     const auto start = std::chrono::steady_clock::now();
