@@ -29,26 +29,30 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
     size = 22;
   }
 
+  // Once for every column and block: all under one lock.
   const TOCI8API& api = FSvcCtx->OCI8();
   const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
   const uint16_t oraType = GetOraType(type, subType);
+  const bool isNational = subType >= dtFixedNChar && subType <= dtNClob;
+  const bool isLob = type >= dtOraBlob && type <= dtWideOraClob && Connection().GetOracleVersion() >= 11000;
   OCIHandle define = nullptr;
+  const auto set = [&](uint32_t attribute, int value) {
+    const auto number = static_cast<uint32_t>(value);
+    return api.OCIAttrSet2(define, OCI_HTYPE_DEFINE, &number, 0, attribute, error);
+  };
   Check(CallServer(*FSvcCtx, [&] {
-    return api.OCIDefineByPos(stmt, &define, error, static_cast<uint32_t>(field.ActualFieldNo), value, size,
-                              oraType, indicator, length, nullptr, OCI_DEFAULT);
+    int32_t status = api.OCIDefineByPos(stmt, &define, error, static_cast<uint32_t>(field.ActualFieldNo),
+                                        value, size, oraType, indicator, length, nullptr, OCI_DEFAULT);
+    if (!status && isNational) status = set(OCI_ATTR_CHARSET_FORM, SQLCS_NCHAR);
+    if (!status && charset) status = set(OCI_ATTR_CHARSET_ID, charset);
+    if (!status && isLob) status = set(OCI_ATTR_LOBPREFETCH_LENGTH, 1);
+    if (!status && isLob) status = set(OCI_ATTR_LOBPREFETCH_SIZE, FOptions.PrefetchLobSize);
+    if (!status && (valueSkip > 0 || indicatorSkip > 0))
+      status = api.OCIDefineArrayOfStruct(define, error, static_cast<uint32_t>(valueSkip),
+                                          static_cast<uint32_t>(indicatorSkip),
+                                          static_cast<uint32_t>(lengthSkip), 0);
+    return status;
   }));
-  SetCharset(define, OCI_HTYPE_DEFINE, charset, subType >= dtFixedNChar && subType <= dtNClob);
-  if (type >= dtOraBlob && type <= dtWideOraClob && Connection().GetOracleVersion() >= 11000) {
-    Check(SetAttr(define, OCI_HTYPE_DEFINE, OCI_ATTR_LOBPREFETCH_LENGTH, 1));
-    Check(SetAttr(define, OCI_HTYPE_DEFINE, OCI_ATTR_LOBPREFETCH_SIZE,
-                  static_cast<uint32_t>(FOptions.PrefetchLobSize)));
-  }
-  if (valueSkip > 0 || indicatorSkip > 0)
-    Check(CallServer(*FSvcCtx, [&] {
-      return api.OCIDefineArrayOfStruct(define, error, static_cast<uint32_t>(valueSkip),
-                                        static_cast<uint32_t>(indicatorSkip),
-                                        static_cast<uint32_t>(lengthSkip), 0);
-    }));
   field.DefineHandle = define;
 }
 

@@ -138,7 +138,6 @@ class TOCIConnection : public TCRConnection {
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
   void InitInternalCommand(TCRCommand& command) override;
-  virtual TOracleHome& GetHome() const;
 
  private:
   struct TNlsParam {
@@ -156,6 +155,7 @@ class TOCIConnection : public TCRConnection {
     TTimeoutThread* FThread = nullptr;
   };
 
+  TOracleHome& GetHome() const;
   void BeginSession();
   void ReleaseSession() noexcept;
   void SetUpSession();

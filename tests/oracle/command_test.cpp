@@ -323,7 +323,7 @@ TEST_F(OraCommand, TimeOut) {
 TEST_F(OraCommand, InTheBackground) {
   std::atomic<bool> done = false;
   bool success = false;
-  const auto command = NewCommand(u"begin dbms_lock.sleep(0.1); :a := 5; end;");
+  const auto command = NewCommand(u"begin dbms_lock.sleep(0.5); :a := 5; end;");
   TParamDesc& result = Set(*command, u"a", dtInt32, pdOutput);
   command->SetProp(prNonBlocking, true);
   command->OnAfterExecute = [&](bool ok) {
@@ -333,6 +333,11 @@ TEST_F(OraCommand, InTheBackground) {
   command->Execute();
   EXPECT_TRUE(command->Executing);
   command->Execute();  // nothing: it runs
+  const auto other = NewConnection();
+  SetLogin(*other);
+  other->Connect();
+  EXPECT_EQ(other->GetCurrentUser(), u"SCOTT");
+  EXPECT_FALSE(done);
   WaitFor(done);
   EXPECT_TRUE(success);
   EXPECT_EQ(result.GetValue(), 5);

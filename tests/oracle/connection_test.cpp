@@ -146,6 +146,21 @@ TEST_F(OraConnection, OwnerDecidesAboutErrors) {
   EXPECT_EQ(Connection->GetLastError(), 1);
 }
 
+TEST_F(OraConnection, WarningsAreNoErrors) {
+  StandInServer::Faults faults;
+  faults.passwordExpiresInDays = 5;
+  Server->SetFaults(faults);
+  Connection->Disconnect();
+  int code = 0;
+  Connection->OnInfoMessage = [&](const EOraError& warning) { code = warning.ErrorCode; };
+  Connection->Connect();
+  Server->SetFaults({});
+  EXPECT_EQ(code, 28002);
+
+  // A procedure that does not compile is an error.
+  EXPECT_THROW(Connection->Check({OCI_SUCCESS_WITH_INFO, 24344, u"compiled with errors"}), EOraError);
+}
+
 TEST_F(OraConnection, ReconnectsAfterALoss) {
   Connection->OnError = [&](EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int,
                             TConnLostCause&) {
