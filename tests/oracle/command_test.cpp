@@ -175,6 +175,19 @@ TEST_F(OraCommand, Batches) {
   EXPECT_THROW(insert->ExecuteBatch(101), Exception);
 }
 
+TEST_F(OraCommand, PlSqlTables) {
+  const auto block = NewCommand(
+      u"declare type t is table of number index by binary_integer; x t; "
+      u"begin x := :a; x(3) := x(1) + x(2); :a := x; end;");
+  auto& table = static_cast<TOraParamDesc&>(Set(*block, u"a", dtInt32, pdInputOutput));
+  Variant::Array values{5, 6, 0, 0};
+  table.SetValueArr(&values);
+  table.IsTable = true;
+  for (int i = 0; i < 2; ++i) block->Execute();
+  EXPECT_EQ(table.GetItemValue(2), 11);
+  EXPECT_EQ(table.ActualTableLen, 4u);
+}
+
 TEST_F(OraCommand, ReturningAndRowId) {
   Run(u"create table ret (id number, name varchar2(10))");
   const auto insert =
