@@ -8,17 +8,15 @@ namespace {
 
 bool HasLineBreak(StringView text) { return text.find_first_of(u"\r\n") != StringView::npos; }
 
-// The place of a lexeme that lost its end.
-void Shorten(TStatementPlace& place, StringView lexem) {
-  place.EndPos = place.StartPos + static_cast<int64_t>(lexem.size()) - 1;
-  place.EndLine = place.StartLine;
-  int64_t lineStart = place.StartPos - place.StartOffset;
-  for (size_t i = 0; i < lexem.size(); ++i) {
-    if (lexem[i] != u'\n' && (lexem[i] != u'\r' || lexem.substr(i + 1).starts_with(u'\n'))) continue;
+// The place of a statement with further text at its end.
+void Extend(TStatementPlace& place, StringView text) {
+  place.EndPos += static_cast<int64_t>(text.size());
+  for (size_t i = 0; i < text.size(); ++i) {
+    ++place.EndOffset;
+    if (text[i] != u'\n' && (text[i] != u'\r' || text.substr(i + 1).starts_with(u'\n'))) continue;
     ++place.EndLine;
-    lineStart = place.StartPos + static_cast<int64_t>(i) + 1;
+    place.EndOffset = -1;
   }
-  place.EndOffset = place.EndPos - lineStart;
 }
 
 }  // namespace
@@ -53,7 +51,7 @@ bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement
   for (String lexem;;) {
     const int code = ReadLexem(parser, lexem);
     if (code == lcEnd) return false;
-    TStatementPlace at{parser.PrevPos(),  parser.CurrPos() - 1, parser.PrevLine(),
+    const TStatementPlace at{parser.PrevPos(),  parser.CurrPos() - 1, parser.PrevLine(),
                        parser.CurrLine(), parser.PrevCol(),     parser.CurrCol() - 1};
 
     const TEnding ending = EndsStatement(code, lexem);
@@ -81,7 +79,10 @@ bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement
       atLineStart = true;
     previous = code != lcBlank && lexem.size() == 1 ? lexem[0] : u'\0';
 
-    if (ending == seWith) Shorten(at, lexem);
+    if (ending == seWith) {
+      Extend(place, lexem);
+      return true;
+    }
     if (begins) {
       place = at;
     } else {
@@ -89,7 +90,6 @@ bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement
       place.EndLine = at.EndLine;
       place.EndOffset = at.EndOffset;
     }
-    if (ending == seWith) return true;
   }
 }
 

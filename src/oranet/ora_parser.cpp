@@ -1,5 +1,7 @@
 #include "oranet/ora_parser.h"
 
+#include "runtime/text.h"
+
 namespace tervak {
 
 namespace {
@@ -93,21 +95,17 @@ int TOraParser::GetNext(String& lexem) {
 }
 
 String TOraParser::ReadWrappedBody() {
-  const bool omitBlank = std::exchange(OmitBlank, false);  // the blanks tell where lines end
-  String body;
-  bool atLineStart = false, slashSeen = false;
-  for (int code; (code = GetNextCode()) != lcEnd;) {
-    body += CopyText(PrevPos(), CurrPos());
-    if (code == lcBlank || code == lcComment) {
-      if (PrevLine() == CurrLine()) continue;
-      if (slashSeen) break;
-      atLineStart = true;
-    } else if (atLineStart && code == lxSlash) {
-      slashSeen = true;
-      atLineStart = false;
-    } else {
-      atLineStart = slashSeen = false;
+  const bool omitBlank = std::exchange(OmitBlank, false);  // line breaks come as blanks
+  String body, line;
+  for (bool slashSeen = false;;) {
+    const int code = GetRestOfLine(line);
+    if (code != lcEnd) {
+      body += line;
+      slashSeen = Trim(line) == u"/";
+      GetNextCode();
+      body += Lexem();
     }
+    if (slashSeen || code == lcEnd) break;
   }
   OmitBlank = omitBlank;
   return body;

@@ -21,6 +21,7 @@ class TCustomUniDataSet : public TCustomDADataSet {
   TCRCursor* GetCursor() const override;
   void SetCursor(TCRCursor* cursor) override;
   TSQLParserClass GetParserClass() const override;
+  const TFieldTypeMap& GetFieldTypeMap() const override { return UniStatement().GetFieldTypeMap(); }
   String AddWhereCondition(const String& sql, const String& condition) const override;
   String SetOrderBy(const String& sql, const String& fields) const override;
   void Assign(const TPersistent& source) override;

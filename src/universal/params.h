@@ -40,6 +40,7 @@ class TUniParam : public TDAParam {
   Ref<TSharedObject> CreateParamObject() override;
   TSharedObject* GetNativeParamObject(TSharedObject* object) override;
   TBlob* AsBlobObject() override;
+  bool IsNull() const override { return DataType() != ftCursor && TDAParam::IsNull(); }
 
  private:
   bool NeedBlobUnicode();

@@ -1,0 +1,128 @@
+#include "universal/transaction.h"
+#include "universal_fixture.h"
+
+namespace tervak {
+
+TEST_F(TUniversalTest, QueryWithAParameterUsedTwice) {
+  Query.SetSQL(u"select ename from emp where deptno = :dept or :DEPT = 0 order by ename");
+  ASSERT_EQ(Query.Params().Count(), 1u);  // before there is a connection, and after
+  Query.ParamByName(u"Dept").SetAsInteger(10);
+  Query.Open();
+  EXPECT_EQ(Query.Params().Count(), 1u);
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"CLARK");
+  Query.Close();
+  Query.ParamByName(u"dept").SetAsInteger(0);
+  Query.Execute();
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"ADAMS");
+}
+
+TEST_F(TUniversalTest, ParametersOfATextWithoutConnection) {
+  Made<TUniSQL> statement;
+  statement.SetSQL(u"select :a, :@b, :\"Name\", ':y', x::z, /* :c */ :A from t where v := 1");
+  String names;
+  for (size_t i = 0; i < statement.Params().Count(); ++i)
+    names += statement.Params()[static_cast<int>(i)].Name + u" ";
+  EXPECT_EQ(names, u"a @b Name ");
+}
+
+TEST_F(TUniversalTest, ErrorsKeepWhatTheProviderKnows) {
+  Server->Execute("create table one_key (id number primary key)");
+  Statement.SetSQL(u"insert into one_key values (1)");
+  Statement.Execute();
+  EXPECT_EQ(Statement.RowsAffected(), 1);
+  try {
+    Statement.Execute();
+    FAIL();
+  } catch (const EUniError& error) {
+    EXPECT_EQ(error.ErrorCode, 1);
+    EXPECT_TRUE(error.IsKeyViolation());
+    EXPECT_NE(dynamic_cast<const EDAError*>(&error.InnerError()), nullptr);
+  }
+  const int uses = Connection.ConnectCount();
+  Query.SetSQL(u"select * from nowhere");
+  EXPECT_THROW(Query.Open(), EUniError);
+  EXPECT_THROW(Query.Execute(), EUniError);
+  EXPECT_EQ(Connection.ConnectCount(), uses);
+
+  Connection.SetPassword(u"s3cret");
+  const String message = MessageOf([&] { Connection.Connect(); });
+  EXPECT_EQ(message.find(u"s3cret"), String::npos);
+  EXPECT_NE(message.find(u"01017"), String::npos) << ToUtf8(message);
+}
+
+TEST_F(TUniversalTest, ChangedMacrosReachPreparedStatements) {
+  TUniMacro& macro = Connection.Macros().Add(u"NAME", u"ename");
+  Query.SetSQL(u"select {fn LOWER({NAME})} from emp where empno = :no");
+  Query.ParamByName(u"no").SetAsInteger(7839);
+  Query.Prepare();
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"king");
+  Query.Close();
+  macro.SetValue(u"job");
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"president");
+}
+
+// Preparing, executing and reading again must neither parse an unchanged text anew nor pile anything up.
+TEST_F(TUniversalTest, RepeatedUseOfAStatement) {
+  Server->Execute("create table numbers (n number, t clob)");
+  Connection.Connect();
+  const int uses = Connection.ConnectCount();
+  Statement.SetSQL(u"insert into numbers values (:n, :t)");
+  Statement.Prepare();
+  for (int i = 0; i < 50; ++i) {
+    Statement.ParamByName(u"n").SetAsInteger(i);
+    Statement.ParamByName(u"t").SetDataType(ftOraClob);
+    Statement.ParamByName(u"t").ParamType = ptInput;
+    Statement.ParamByName(u"t").SetAsString(u"Größe " + IntToStr(i));
+    Statement.Execute();
+  }
+  Statement.UnPrepare();
+  Query.SetSQL(u"select n, t from numbers where n = :n");
+  for (int i = 0; i < 50; ++i) {
+    Query.ParamByName(u"n").SetAsInteger(i);
+    Query.Open();
+    ASSERT_EQ(Query.Fields()[1]->AsString(), u"Größe " + IntToStr(i));
+    Query.Close();
+  }
+  EXPECT_EQ(Connection.ConnectCount(), uses);
+}
+
+TEST_F(TUniversalTest, BatchesAndTransactions) {
+  Server->Execute("create table batch (n number, b blob)");
+  Statement.SetSQL(u"insert into batch values (:n, :b)");
+  Statement.ParamByName(u"b").SetDataType(ftOraBlob);
+  Statement.ParamByName(u"b").ParamType = ptInput;
+  for (TDAParam* param : {&Statement.ParamByName(u"n"), &Statement.ParamByName(u"b")}) param->SetArraySize(3);
+  for (int i = 0; i < 3; ++i) {
+    Statement.ParamByName(u"n").Values(i).SetAsInteger(i);
+    Statement.ParamByName(u"b").Values(i).SetAsBytes(Bytes(static_cast<size_t>(i + 1), 0x41));
+  }
+  Connection.Connect();
+  Connection.StartTransaction();
+  Statement.ExecuteIters(3, 0);
+  EXPECT_TRUE(Connection.GetInTransaction());
+  Connection.Rollback();
+  EXPECT_EQ(Rows(u"select count(*) from batch"), u"0");
+  Connection.StartTransaction();
+  Statement.ExecuteIters(3, 0);
+  Connection.Commit();
+  Connection.Commit();  // nothing to end
+  EXPECT_EQ(Rows(u"select n, dbms_lob.getlength(b) from batch order by n"), u"0,1;1,2;2,3");
+}
+
+TEST_F(TUniversalTest, OutputParametersAndCursors) {
+  Statement.SetSQL(u"begin :r := :a * 2; open :c for select dname from dept where deptno = :a; end;");
+  Statement.ParamByName(u"a").SetAsInteger(20);
+  Statement.ParamByName(u"r").SetDataType(ftInteger);
+  Statement.ParamByName(u"r").ParamType = ptOutput;
+  Statement.ParamByName(u"c").SetDataType(ftCursor);
+  Statement.ParamByName(u"c").ParamType = ptOutput;
+  Statement.Execute();
+  EXPECT_EQ(Statement.ParamByName(u"r").AsInteger(), 40);
+  Query.SetCursor(dynamic_cast<TCRCursor*>(Statement.ParamByName(u"c").GetParamObject()));
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"RESEARCH");
+}
+
+}  // namespace tervak

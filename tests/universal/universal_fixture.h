@@ -1,0 +1,59 @@
+// A universal connection to the stand-in server.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "server/server.h"
+#include "universal/connection.h"
+#include "universal/dataset.h"
+#include "universal/script.h"
+
+namespace tervak {
+
+inline void PrintTo(const String& text, std::ostream* os) { *os << '"' << ToUtf8(text) << '"'; }
+
+template <class F>
+String MessageOf(F&& call) {
+  try {
+    call();
+  } catch (const Exception& error) {
+    return error.Message();
+  }
+  return u"(nothing was raised)";
+}
+
+class TUniversalTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { Server = std::make_unique<StandInServer>(); }
+  static void TearDownTestSuite() { Server = nullptr; }
+
+  TUniversalTest() {
+    Connection.SetProviderName(u"Oracle");
+    Connection.SpecificOptions.Add(u"Oracle.Direct=True");
+    Connection.SetUsername(u"scott");
+    Connection.SetPassword(u"tiger");
+    Connection.SetServer(FromUtf8(Server->Address()));
+    Query.SetConnection(&Connection);
+    Statement.SetConnection(&Connection);
+    Script.SetConnection(&Connection);
+  }
+  String Rows(const String& sql) {  // "a,b;c,d"
+    Query.SetSQL(sql);
+    String text;
+    for (Query.Open(); !Query.Eof(); Query.Next()) {
+      if (!text.empty()) text += u";";
+      for (size_t i = 0; i < Query.Fields().Count(); ++i)
+        text += (i ? u"," : u"") + Query.Fields()[i]->AsString();
+    }
+    Query.Close();
+    return text;
+  }
+
+  static inline std::unique_ptr<StandInServer> Server;
+  Made<TUniConnection> Connection;
+  Made<TUniQuery> Query;
+  Made<TUniSQL> Statement;
+  Made<TUniScript> Script;
+};
+
+}  // namespace tervak
