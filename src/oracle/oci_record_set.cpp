@@ -81,6 +81,8 @@ bool TOCIRecordSet::IsCursorExecuted(TOraCursor& cursor) {
 void TOCIRecordSet::FindFetchCursor() {
   TOCICommand& command = Command();
   FFetchCursor = Ref(command.GetCursor());
+  // A dataset leaves a cursor that it was given as parsed.
+  if (!command.NativeCursor() && command.GetCursorState() == csParsed) FFetchCursor->DetectState();
   if (!command.NativeCursor() || command.GetSQLType() != scBlock) return;
   FFetchCursor = nullptr;
   for (TOraCursor* cursor : command.GetResultCursors())
