@@ -386,7 +386,9 @@ TMemDataSet::TFieldTypeInfo TCustomDADataSet::GetFieldTypeInfo(TFieldDesc& field
   if (!desc || !desc->MapRule) return TMemDataSet::GetFieldTypeInfo(field);
   if (desc->Converter) {
     const TFieldType type = GetFieldType(desc->Converter->DestType);
-    return {type, GetFieldDefSize(type, desc->MapLength), desc->MapLength, desc->MapScale};
+    // Of text that is as long as it is stored, the characters count.
+    const int size = desc->CharLength && desc->MapLength == desc->Length ? desc->CharLength : desc->MapLength;
+    return {type, GetFieldDefSize(type, size), desc->MapLength, desc->MapScale};
   }
   if (!FDataTypeMap->IgnoreInvalidRules)
     RaiseUnsupportedMapping(*desc, GetFieldType(desc->MapRule->FieldType));

@@ -73,6 +73,7 @@ void RegisterOraDBTypes();  // into DBTypeInfos(), once at the start
 
 class TOraConverterManager : public TConverterManager {
  public:
+  TOraConverterManager();
   static const TOraConverterManager& Get();
 
   // The database type of a described column; 0 when unknown. `objectDataType` tells object types apart.

@@ -132,19 +132,23 @@ TConvertStatus TCRRecordSet::ConvertForReading(const TCRFieldDesc& field, const 
     RecordSetClass().GetDateFromBuf(data, date, false, format);
     data = date;
   }
-  TConvertInfo info{&StringHeap,
-                    data,
-                    0,
-                    len,
-                    field.Scale,
-                    dest,
-                    0,
-                    field.MapLength,
-                    field.MapScale,
-                    field.MapRule->IgnoreErrors,
-                    field.MapRule->Format};
-  const TConvertStatus status = field.Converter->GetData(info);
-  destLen = info.DestLen;
+  const auto convert = [&](int room, bool ignoreErrors) {
+    TConvertInfo info{
+        &StringHeap,          data, 0, len, field.Scale, dest, 0, room, field.MapScale, ignoreErrors,
+        field.MapRule->Format};
+    const TConvertStatus status = field.Converter->GetData(info);
+    destLen = info.DestLen;
+    return status;
+  };
+  TConvertStatus status = convert(field.MapLength, field.MapRule->IgnoreErrors);
+  // The length of a text field counts characters, of up to 4 bytes; its buffers have room for them.
+  if (status == csStringTruncated && field.Converter->DestType == dtString) {
+    if (convert(4 * field.MapLength, false) == csSuccess &&
+        AnsiToWide({static_cast<const char*>(dest), static_cast<size_t>(destLen)}).size() <=
+            static_cast<size_t>(field.MapLength))
+      return csSuccess;
+    status = convert(field.MapLength, field.MapRule->IgnoreErrors);
+  }
   return status;
 }
 
@@ -157,7 +161,12 @@ void TCRRecordSet::GetFieldData(const TFieldDesc* desc, const uint8_t* data, uin
   }
   const int len = field.HasValueLen() ? dataLen : field.Length;
   int destLen;
-  const TConvertStatus status = ConvertForReading(field, data, len, dest, destLen);
+  // Converters know Variants only as the objects that records have.
+  Ref<TVariantObject> variant;
+  if (field.Converter->DestType == dtVariant) variant = NewShared<TVariantObject>();
+  TSharedObject* object = variant.Get();
+  const TConvertStatus status = ConvertForReading(field, data, len, object ? &object : dest, destLen);
+  if (variant) *static_cast<Variant*>(dest) = std::move(variant->Value);
   dataLen = 0;
   if (status != csSuccess && !field.MapRule->IgnoreErrors)
     RaiseConvertError(field, status, TFieldValue(data, len, field.DataType()));
@@ -175,9 +184,17 @@ void TCRRecordSet::PutFieldData(const TFieldDesc* desc, const TFieldSlot& slot, 
   // place.
   TDateFormat dateFormat;
   const bool isDate = DateFormOf(field.DataType(), dateFormat);
-  const bool inPlace = field.IsSharedObject();
+  const bool inPlace = field.IsSharedObject() || field.DataType() == dtVariant;
   Bytes scratch(inPlace ? 0 : std::max(field.Size, 8));
   const int sourceLen = field.MapHasValueLen ? len : field.MapLength;
+  Ref<TVariantObject> variant;
+  TSharedObject* object;
+  if (field.Converter->DestType == dtVariant) {
+    variant = NewShared<TVariantObject>();
+    variant->Value = *static_cast<const Variant*>(source);
+    object = variant.Get();
+    source = &object;
+  }
   TConvertInfo info{&StringHeap,
                     source,
                     0,
@@ -209,7 +226,8 @@ void TCRRecordSet::DecryptFieldData(const TFieldDesc* desc, TFieldValue& value) 
   // Values that lie outside the record have no holder here: they stay as they are stored.
   if (!field.Converter || RecordSetClass().IsComplexDataType(field.Converter->DestType)) return;
   const TDataTypeCode type = field.Converter->DestType;
-  Bytes buffer(std::max(RecordSetClass().GetBufferSize(type, field.MapLength), 8));
+  const int room = type == dtString ? 4 * field.MapLength : field.MapLength;
+  Bytes buffer(std::max(RecordSetClass().GetBufferSize(type, room), 8));
   const int len = field.HasValueLen() ? value.Len : field.Length;
   int destLen;
   const TConvertStatus status = ConvertForReading(field, value.Data, len, buffer.data(), destLen);

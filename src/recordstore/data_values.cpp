@@ -189,7 +189,8 @@ bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint1
   dataLen = 0;
   bool isNull = GetNull(field, recBuf);
   if (!dest) return !isNull;
-  if (isNull && !field->IsSharedObject()) return false;
+  // Null objects are handed out, but nothing is made from them.
+  if (isNull && !RecordSetClass().IsSharedObjectDataType(field->GetMapDataType())) return false;
   if (field->HasParent()) {
     TFieldValue value;
     value.DataType = field->DataType();

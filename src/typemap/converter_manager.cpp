@@ -1,6 +1,6 @@
 #include "typemap/converter_manager.h"
 
-#include <algorithm>
+#include "typemap/converter_types.h"
 
 namespace tervak {
 
@@ -30,6 +30,34 @@ static bool Within(int value, int min, int max) {
 }
 
 [[noreturn]] static void RaiseDuplicate() { throw EDataTypeMappingError(u"List does not allow duplicates"); }
+
+static std::pair<TSizeConvertProc, TSizeConvertProc> SizeConvertersFor(TDataTypeCode source,
+                                                                       TDataTypeCode dest) {
+  using S = TSizeConverters;
+  constexpr int kBytes = tkBytes | tkExtBytes;
+  const TTypeKind from = KindOf(source), to = KindOf(dest);
+  if (IsDecimal(dest)) {
+    if (IsDecimal(source)) return {S::CopySize, S::CopySize};
+    if (from & (tkNumber | tkText | kBytes)) return {S::ZeroSize, S::ZeroSize};
+    return {};
+  }
+  if ((from | to) & tkGuid) return {S::GuidSize, nullptr};
+  if (!(from & (tkText | kBytes)) || !(to & (tkText | kBytes))) return {};
+  const bool wideSource = IsWideText(source), wideDest = IsWideText(dest);
+  if (wideSource && (to & kBytes)) return {S::DoubleSize, nullptr};
+  if (wideDest && (from & kBytes)) return {S::HalfSize, nullptr};
+  return {S::CopySize, nullptr};
+}
+
+TConverterManager::TConverterManager() {
+  for (const TDataTypeCode source : PlainTypes)
+    for (const TDataTypeCode dest : PlainTypes)
+      if (CanShowAs(source, dest)) {
+        const auto [length, scale] = SizeConvertersFor(source, dest);
+        AddOnDemandConverter({source, dest, TDataConverters::Find(source, dest),
+                              TDataConverters::Find(dest, source), length, scale});
+      }
+}
 
 const TFetchConverter* TConverterManager::FindFetchConverter(uint16_t dbType, int dbLength, int dbScale,
                                                              TDataTypeCode fieldType) const {

@@ -37,6 +37,7 @@ struct TSizeConverters {
 
 class TConverterManager {
  public:
+  TConverterManager();  // has the converters between the plain data types
   virtual ~TConverterManager() = default;
 
   // The default Format of rules for dates, times, and date-times.
@@ -49,6 +50,7 @@ class TConverterManager {
   const TFetchConverter* FindFetchConverter(uint16_t dbType, int dbLength, int dbScale,
                                             TDataTypeCode fieldType) const;
   const TOnDemandConverter* FindOnDemandConverter(TDataTypeCode sourceType, TDataTypeCode destType) const;
+  size_t OnDemandCount() const { return FOnDemandConverters.size(); }
 
  protected:
   // A second converter for the same types (and bounds) raises "List does not allow duplicates".
@@ -56,6 +58,7 @@ class TConverterManager {
   void AddOnDemandConverter(const TOnDemandConverter& converter);
   // Registers a copy of every converter from one type as one from another.
   void CloneOnDemandConverters(TDataTypeCode fromType, TDataTypeCode toType);
+  void ClearOnDemandConverters() { FOnDemandConverters.clear(); }
 
  private:
   static uint32_t Key(uint16_t source, uint16_t dest) { return uint32_t{source} << 16 | dest; }

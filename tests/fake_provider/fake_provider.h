@@ -52,6 +52,7 @@ class TConverters : public TConverterManager {
  public:
   using TConverterManager::AddFetchConverter;
   using TConverterManager::AddOnDemandConverter;
+  using TConverterManager::ClearOnDemandConverters;
 };
 
 class TServer {
@@ -65,7 +66,7 @@ class TServer {
   std::function<TResult(TCRCommand& command)> OnExecute;
   std::map<String, std::vector<TRow>> MetaData;  // rows by kind in lower case, in the layout of the kind
 
-  TConverters Converters;  // what type mapping has; empty at first
+  TConverters Converters;  // what type mapping has besides the plain types' converters
 
   // What reached the server, in order: "connect", "disconnect", "start", "commit", "rollback", "savepoint
   // NAME", "release NAME", "rollback to NAME", "prepare SQL", "execute SQL", "row SQL" for each row of a

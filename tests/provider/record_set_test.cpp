@@ -194,6 +194,7 @@ TConvertStatus TextToInt(TConvertInfo& info) {
 class MappingTest : public RecordSetTest {
  protected:
   MappingTest() {
+    FServer.Converters.ClearOnDemandConverters();
     FServer.Converters.AddOnDemandConverter({dtInt32, dtString, IntToText, TextToInt});
     DBTypeInfos().Add(7, u"Number", true, true);
     FServer.Results[u"SELECT * FROM M"] = {

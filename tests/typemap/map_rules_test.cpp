@@ -41,12 +41,12 @@ TEST(ConverterManager, TheFirstFetchRuleThatFits) {
 
 TEST(ConverterManager, Clones) {
   TManager manager;
-  manager.AddOnDemandConverter({dtBlob, dtBytes, nullptr, nullptr, TSizeConverters::HalfSize});
-  manager.AddOnDemandConverter({dtBlob, dtString, nullptr, nullptr});
-  manager.CloneOnDemandConverters(dtBlob, 103);
+  manager.AddOnDemandConverter({200, dtBytes, nullptr, nullptr, TSizeConverters::HalfSize});
+  manager.AddOnDemandConverter({200, dtString, nullptr, nullptr});
+  manager.CloneOnDemandConverters(200, 103);
   EXPECT_EQ(manager.FindOnDemandConverter(103, dtBytes)->LengthConverter(7), 3);
   EXPECT_NE(manager.FindOnDemandConverter(103, dtString), nullptr);
-  EXPECT_THROW(manager.CloneOnDemandConverters(dtBlob, 103), EDataTypeMappingError);
+  EXPECT_THROW(manager.CloneOnDemandConverters(200, 103), EDataTypeMappingError);
 }
 
 TEST(MapRules, InvalidRules) {

@@ -1,0 +1,183 @@
+#include "typemap/data_converters.h"
+
+#include <algorithm>
+
+#include "common/decimals.h"
+#include "common/memory.h"
+#include "recordstore/blob.h"
+#include "recordstore/string_heap.h"
+#include "typemap/converter_types.h"
+
+namespace tervak {
+
+TConvertProc TDataConverters::Find(TDataTypeCode source, TDataTypeCode dest) {
+  switch (KindOf(source)) {
+    case tkNumber:
+      return FindNumberConverter(source, dest);
+    case tkDate:
+      return FindDateConverter(source, dest);
+    case tkText:
+      return FindTextConverter(source, dest);
+    case tkBytes:
+    case tkExtBytes:
+    case tkMemo:
+    case tkBlob:
+      return FindBinaryConverter(source, dest);
+    case tkVariant:
+      return FindVariantConverter(dest);
+    case tkGuid:
+      return FindGuidConverter(dest);
+  }
+  return nullptr;
+}
+
+// --- Text and bytes
+
+TConvertStatus TDataConverters::Write(TConvertInfo& info, TDataTypeCode dest, const void* source,
+                                      int length) {
+  const bool isText = KindOf(dest) == tkText;
+  const bool inHeap =
+      dest == dtExtString || dest == dtExtWideString || dest == dtExtBytes || dest == dtExtVarBytes;
+  const int unit = IsWideText(dest) ? 2 : 1;
+  const int prefix = dest == dtVarBytes || dest == dtExtVarBytes ? 2 : 0;  // the length, of 16 bits
+  const int offset = info.DestOffset;
+  const int room = (prefix ? std::min(info.DestLen, 65535) : info.DestLen) - offset;
+  const uint8_t* const from = PtrOffset(source, ptrdiff_t{unit} * info.SourceOffset);
+
+  info.SourceLen = length - info.SourceOffset;
+  int count = info.SourceLen;
+  TConvertStatus status = csSuccess;
+  if (count > room) {
+    status = isText ? csStringTruncated : csBinaryTruncated;
+    if (!info.IgnoreConvertErrors) return status;
+    count = room;
+    if (isText && unit == 1 && room > 0)
+      count =
+          static_cast<int>(AnsiCut({reinterpret_cast<const char*>(from), static_cast<size_t>(info.SourceLen)},
+                                   static_cast<size_t>(room)));
+  }
+  if (count < 0) return status;
+
+  auto* to = static_cast<uint8_t*>(info.Dest);
+  uint8_t* old = nullptr;
+  const int tail = isText ? unit : 0;  // a NUL
+  if (inHeap) {
+    old = Marshal::ReadPtr<uint8_t>(info.Dest);
+    to = info.StringHeap->NewBuf(prefix + unit * (offset + count) + tail);
+    if (old) CopyBuffer(old + prefix, PtrOffset(to, prefix), ptrdiff_t{unit} * offset);
+    Marshal::WritePtr(info.Dest, 0, to);
+  }
+  if (prefix) Marshal::Write<uint16_t>(to, 0, static_cast<uint16_t>(offset + count));
+  CopyBuffer(from, PtrOffset(to, prefix + ptrdiff_t{unit} * offset), ptrdiff_t{unit} * count);
+  FillBuffer(PtrOffset(to, prefix + ptrdiff_t{unit} * (offset + count)), tail, 0);
+  if (old) info.StringHeap->DisposeBuf(old);
+  info.DestLen = offset + count;
+  return status;
+}
+
+TConvertStatus TDataConverters::WriteText(TConvertInfo& info, TDataTypeCode dest, StringView text) {
+  text = text.substr(0, text.find(u'\0'));
+  if (IsWideText(dest)) return Write(info, dest, text.data(), static_cast<int>(text.size()));
+  const AnsiString ansi = WideToAnsi(text);
+  return Write(info, dest, ansi.data(), static_cast<int>(ansi.size()));
+}
+
+TConvertStatus TDataConverters::WriteNumberText(TConvertInfo& info, TDataTypeCode dest, StringView text) {
+  const int room = info.DestLen;
+  const TConvertStatus status = WriteText(info, dest, text);
+  if (status == csSuccess) return status;
+  const size_t point = text.find(FormatSettings.DecimalSeparator);
+  return point != StringView::npos && static_cast<int>(point) <= room ? csFractionTruncated : csValueOverflow;
+}
+
+// --- Blobs
+
+TConvertStatus TDataConverters::WriteBlob(TConvertInfo& info, const void* source, int length, int unit,
+                                          TConvertStatus truncated) {
+  auto* const blob = static_cast<TBlob*>(Marshal::ReadPtr<TSharedObject>(info.Dest));
+  Assert(blob != nullptr, "A blob field has no blob");
+  const uint8_t* const from = PtrOffset(source, ptrdiff_t{unit} * info.SourceOffset);
+  info.SourceLen = length - info.SourceOffset;
+  int count = std::max(info.SourceLen, 0);
+  TConvertStatus status = csSuccess;
+  if (const int room = info.DestLen - info.DestOffset; info.DestLen > 0 && count > room) {
+    status = truncated;
+    if (!info.IgnoreConvertErrors) return status;
+    count = std::max(room, 0);
+    if (unit == 1 && truncated == csStringTruncated)
+      count =
+          static_cast<int>(AnsiCut({reinterpret_cast<const char*>(from), static_cast<size_t>(info.SourceLen)},
+                                   static_cast<size_t>(count)));
+  }
+  blob->EnableRollback();
+  if (info.DestOffset == 0) blob->Clear();
+  blob->Write(static_cast<uint32_t>(unit * info.DestOffset), static_cast<uint32_t>(unit * count), from);
+  info.DestLen = info.DestOffset + count;
+  return status;
+}
+
+TConvertStatus TDataConverters::CopyBlobRef(TConvertInfo& info) {
+  CopyBuffer(info.Source, info.Dest, sizeof(void*));
+  return csSuccess;
+}
+
+// --- Decimals
+
+TConvertStatus TDataConverters::WriteBCD(TConvertInfo& info, int64_t scaled) {
+  TConvertStatus status = csSuccess;
+  if ((info.DestLen > 0 || info.DestScale > 0) && info.DestScale >= 0 && info.DestScale < 4) {
+    const auto unit = static_cast<int64_t>(Power10(static_cast<unsigned>(4 - info.DestScale)));
+    if (scaled % unit) {
+      status = csInvalidValueScale;
+      if (!info.IgnoreConvertErrors) return status;
+      scaled -= scaled % unit;
+    }
+  }
+  Marshal::WriteInt64(info.Dest, 0, scaled);
+  return status;
+}
+
+// The digits that a number column needs: up to the units, also when they are zeros.
+static int NeededPrecision(const TBcd& value) {
+  const int whole = value.Precision - value.Scale();
+  int first = 0;
+  while (first < value.Precision && value.Digit(first) == 0) ++first;
+  return first == value.Precision ? 0 : std::max(whole + GetBcdScale(value) - first, 0);
+}
+
+static TBcd LargestBcd(int precision, int scale, bool negative) {
+  String text = negative ? u"-" : u"";
+  text += precision > scale ? String(static_cast<size_t>(precision - scale), u'9') : String(u"0");
+  if (scale > 0) text += FormatSettings.DecimalSeparator + String(static_cast<size_t>(scale), u'9');
+  return StrToBcd(text);
+}
+
+TConvertStatus TDataConverters::WriteFMTBCD(TConvertInfo& info, TBcd value) {
+  TConvertStatus status = csSuccess;
+  const int precision = info.DestLen, scale = info.DestScale;
+  if (precision > 0 || scale > 0) {
+    if (scale >= 0 && GetBcdScale(value) > scale) {
+      status = csInvalidValueScale;
+      if (!info.IgnoreConvertErrors) return status;
+      const TBcd whole = value;
+      NormalizeBcd(whole, value, std::max(whole.Precision - whole.Scale(), 1) + scale, scale);
+    }
+    if (precision >= 0 && NeededPrecision(value) > precision) {
+      status = csValueOutOfRange;
+      if (!info.IgnoreConvertErrors) return status;
+      value = precision == 0 ? IntToBcd(0) : LargestBcd(precision, std::max(scale, 0), value.IsNegative());
+    }
+  }
+  Marshal::Write<TBcd>(info.Dest, 0, value);
+  return status;
+}
+
+// --- Dates
+
+bool TDataConverters::IsValidSQLTimeStamp(const TSQLTimeStamp& value) {
+  const bool hasDate = value.Year || value.Month || value.Day;
+  return (!hasDate || TryEncodeDate(value.Year, value.Month, value.Day)) &&
+         TryEncodeTime(value.Hour, value.Minute, value.Second, 0);
+}
+
+}  // namespace tervak

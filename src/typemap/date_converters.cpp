@@ -1,0 +1,131 @@
+#include "common/timestamp_offset.h"
+#include "recordstore/blob.h"
+#include "typemap/put_date.h"
+
+namespace tervak {
+
+namespace {
+
+constexpr int kMsPerDay = 86400000;
+constexpr TDateRead kNoDate = {{0, DateDelta}, csInvalidDateTimeValue};
+
+TDateRead ReadSQLTimeStamp(const TSQLTimeStamp& value) {
+  if (!TDataConverters::IsValidSQLTimeStamp(value) || value.Fractions > 999)
+    return {{0, DateDelta}, csInvalidSQLTimeStampValue};
+  const auto date = TryEncodeDate(value.Year, value.Month, value.Day);  // none: a time of day
+  const int time = ((value.Hour * 60 + value.Minute) * 60 + value.Second) * 1000;
+  return {{time + static_cast<int>(value.Fractions), DateDelta + static_cast<int>(date.value_or(0))}};
+}
+
+TSQLTimeStamp LocalPart(const TSQLTimeStampOffset& value) {
+  return {value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second, value.Fractions};
+}
+
+// The local time of the instant.
+TDateRead ReadSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
+  TDateRead date = ReadSQLTimeStamp(LocalPart(value));
+  if (date.Status != csSuccess) return date;
+  if (value.TimeZoneMinute < 0 || value.TimeZoneMinute > 59)
+    return {{0, DateDelta}, csInvalidSQLTimeStampValue};
+  const int zone =
+      value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
+  const int64_t ms =
+      int64_t{date.Stamp.Date} * kMsPerDay + date.Stamp.Time + int64_t{LocalUtcOffset() - zone} * 60000;
+  date.Stamp = {static_cast<int>(ms % kMsPerDay), static_cast<int>(ms / kMsPerDay)};
+  return date;
+}
+
+template <TDataTypeCode S>
+TDateRead ReadDate(const void* source) {
+  if constexpr (S == dtDate) {
+    const int day = Marshal::ReadInt32(source);
+    return day > 0 ? TDateRead{{0, day}} : kNoDate;
+  } else if constexpr (S == dtTime) {
+    const int time = Marshal::ReadInt32(source);
+    return time >= 0 ? TDateRead{{time % kMsPerDay, DateDelta + time / kMsPerDay}} : kNoDate;
+  } else if constexpr (S == dtDateTime) {
+    const auto value = Marshal::Read<double>(source);
+    if (!(value >= 0.5 && value < double{kMsPerDay} * INT32_MAX)) return kNoDate;
+    const int64_t ms = RoundHalfEven(value);
+    const int day = static_cast<int>(ms / kMsPerDay);
+    return {{static_cast<int>(ms % kMsPerDay), day ? day : DateDelta}};
+  } else if constexpr (S == dtSQLTimeStamp) {
+    return ReadSQLTimeStamp(Marshal::Read<TSQLTimeStamp>(source));
+  } else {
+    return ReadSQLTimeStampOffset(Marshal::Read<TSQLTimeStampOffset>(source));
+  }
+}
+
+// A format whose end has no room loses that end, when it is one that can be missed.
+StringView FittingFormat(StringView format, int room) {
+  const auto size = static_cast<size_t>(std::max(room, 0));
+  if (format.size() <= size) return format;
+  for (const StringView half : {StringView(u"AM/PM"), StringView(u"AMPM"), StringView(u"A/P")})
+    if (format.size() > half.size() && format.ends_with(half)) {
+      format.remove_suffix(half.size());
+      while (!format.empty() && format.back() <= u' ') format.remove_suffix(1);
+      return format;
+    }
+  while (format.size() > size && format.ends_with(u'z')) format.remove_suffix(1);
+  if (format.ends_with(u'.')) format.remove_suffix(1);
+  return format;
+}
+
+template <TDataTypeCode S>
+TConvertStatus DateToText(TConvertInfo& info, TDataTypeCode dest) {
+  TDateRead date;
+  String zone;
+  if constexpr (S == dtSQLTimeStampOffset) {
+    const auto value = Marshal::Read<TSQLTimeStampOffset>(info.Source);
+    date = ReadSQLTimeStamp(LocalPart(value));
+    zone = Format(u" %s%.2d:%.2d", value.TimeZoneHour < 0 ? u"-" : u"+", std::abs(value.TimeZoneHour),
+                  value.TimeZoneMinute);
+  } else {
+    date = ReadDate<S>(info.Source);
+  }
+  String text;
+  if (date.Status == csSuccess) {
+    StringView format = FittingFormat(info.Format, info.DestLen);
+    if (format.empty() && S == dtDate) format = FormatSettings.ShortDateFormat;
+    if (format.empty() && S == dtTime) format = FormatSettings.LongTimeFormat;
+    text = FormatDateTime(format, TimeStampToDateTime(date.Stamp)) + zone;
+  }
+  const TConvertStatus status = TDataConverters::WriteText(info, dest, text);
+  if (date.Status != csSuccess) return date.Status;
+  return status == csStringTruncated ? csValueOverflow : status;
+}
+
+template <TDataTypeCode S, TDataTypeCode D>
+TConvertStatus DateTo(TConvertInfo& info) {
+  constexpr TTypeKind to = KindOf(D);
+  if constexpr (to == tkDate) {
+    return PutDate<D>(info, ReadDate<S>(info.Source));
+  } else if constexpr (to == tkText) {
+    return DateToText<S>(info, D);
+  } else if constexpr (to == tkVariant) {
+    const TDateRead date = ReadDate<S>(info.Source);
+    if (date.Status != csSuccess && !info.IgnoreConvertErrors) return date.Status;
+    static_cast<TVariantObject*>(Marshal::ReadPtr<TSharedObject>(info.Dest))->Value =
+        Variant::Date(TimeStampToDateTime(date.Stamp));
+    return date.Status;
+  } else if constexpr (to == tkBlob) {
+    return TDataConverters::WriteBlob(info, info.Source, FixedSize(S));
+  } else {
+    return TDataConverters::Write(info, D, info.Source, FixedSize(S));
+  }
+}
+
+}  // namespace
+
+TConvertProc FindDateConverter(TDataTypeCode source, TDataTypeCode dest) {
+  return ForType(source, [dest](auto s) {
+    return ForType(dest, [](auto d) -> TConvertProc {
+      if constexpr (KindOf(decltype(s)::value) == tkDate && CanConvert(decltype(s)::value, d))
+        return DateTo<decltype(s)::value, d>;
+      else
+        return nullptr;
+    });
+  });
+}
+
+}  // namespace tervak
