@@ -1,5 +1,7 @@
 #include "universal/ora_provider.h"
 
+#include <algorithm>
+
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_transaction.h"
@@ -91,6 +93,19 @@ void TOracleUniProvider::SetObjectProps(TObject& object, const TStrings& options
     static_cast<TOCICommand&>(object).SetProp(prCheckParamHasDefault, false);
   }
   TUniProvider::SetObjectProps(object, options);
+
+  // Options name the addresses and certificates of other channels; none of them says to use the channel.
+  if (IsExactly<TOCIConnection>(object)) {
+    auto& connection = static_cast<TOCIConnection&>(object);
+    const auto isAnySet = [&](std::initializer_list<int> propIds) {
+      return std::any_of(propIds.begin(), propIds.end(), [&](int propId) {
+        Variant value;
+        return connection.GetProp(propId, value) && !value.ToString().empty();
+      });
+    };
+    connection.SetProp(prUseHttp, isAnySet({prHttpUrl}));
+    connection.SetProp(prUseSSL, isAnySet({prSSLCA, prSSLCert, prSSLKey, prSSLCipher, prSSLServerCertDN}));
+  }
 }
 
 void TOracleUniProvider::CreateOptions(TOptionsKind kind, TOptionsList& options) {

@@ -140,6 +140,7 @@ void TUniSQL::CreateParamsFromDescs() {
   Params().BeginUpdate();
   Params().Clear();
   FParamMap.clear();
+  FNativeArrays.clear();
   MapParams();
   Params().EndUpdate();
 }

@@ -95,4 +95,15 @@ TEST_F(TUniversalTest, ConnectionStringsSurviveARoundTrip) {
   EXPECT_EQ(copy.Password(), u"");
 }
 
+// Who asks for a secured channel must not get a plain one.
+TEST_F(TUniversalTest, SecuredChannelsAreNeverReplacedByPlainOnes) {
+  for (const char16_t* option :
+       {u"SSLCACert=ca.pem", u"SSLServerCertDN=CN=db", u"HttpUrl=http://127.0.0.1:1/"}) {
+    Made<TUniConnection> connection;
+    connection.Assign(Connection);
+    connection.SpecificOptions.Add(option);
+    EXPECT_THROW(connection.Connect(), Exception) << ToUtf8(option);
+  }
+}
+
 }  // namespace tervak
