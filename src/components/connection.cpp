@@ -19,6 +19,7 @@ void TCustomDAConnection::AfterConstruction() {
 }
 
 void TCustomDAConnection::BeforeDestruction() noexcept {
+  Quietly([&] { GetSQLMonitor().ObjectDestroyed(*this); });
   Quietly([&] { Disconnect(); });
   Quietly([&] { FreeInternalConnection(); });
   Quietly([&] { DetachClients(); });

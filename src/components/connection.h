@@ -98,7 +98,10 @@ class TCustomDAConnection : public TComponent {
   virtual TCRTransactionClass GetTransactionClass();
   virtual TCRMetaDataClass GetMetaDataClass();
   virtual const TFieldTypeMap& GetFieldTypeMap() { return DefaultFieldTypeMap(); }
-  virtual TCustomDASQLMonitor& GetSQLMonitor() const { return TCustomDASQLMonitor::None(); }
+  virtual TSQLMonitorClass GetSQLMonitorClass() const { return &TCustomDASQLMonitor::None; }
+  TCustomDASQLMonitor& GetSQLMonitor() const { return GetSQLMonitorClass()(); }
+  // With Pooling on, connections come from here; null: the provider has no pools.
+  virtual TCRConnectionPoolManager* GetConnectionPoolManager() const { return nullptr; }
   virtual String GetProviderString() const { return {}; }
   virtual bool IsMultipleTransactionsSupported() const { return false; }
   virtual TDATransaction* GetUsedTransaction() const;
@@ -146,6 +149,10 @@ class TCustomDAConnection : public TComponent {
   virtual void SetupInternalConnection(TCRConnection& connection);
   virtual void ApplyConnectionOptions(TCRConnection& connection);
   virtual void SetInternalConnection(Own<TCRConnection> connection);  // null: none
+  virtual std::shared_ptr<TCRConnectionParameters> CreateConnectionParameters() const {
+    return New<TCRConnectionParameters>();
+  }
+  virtual void FillConnectionParameters(TCRConnectionParameters& parameters) const;
 
   virtual void HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
                            TConnLostCause& cause);
@@ -176,6 +183,7 @@ class TCustomDAConnection : public TComponent {
   void DetachTransactions();
   void DetachClients();
   Own<TCRConnection> CreateIConnection();
+  Own<TCRConnection> TakeFromPool();
   TConnLostCause GetConnLostCause() const;
   bool BlocksReconnect(TComponent* component, TConnLostCause cause) const;
 

@@ -40,6 +40,32 @@ Own<TCRConnection> TCustomDAConnection::CreateIConnection() {
   return connection;
 }
 
+void TCustomDAConnection::FillConnectionParameters(TCRConnectionParameters& parameters) const {
+  parameters.MinPoolSize = PoolingOptions.MinPoolSize;
+  parameters.MaxPoolSize = PoolingOptions.MaxPoolSize;
+  parameters.ConnectionLifeTime = PoolingOptions.ConnectionLifetime;
+  parameters.Validate = PoolingOptions.Validate;
+  parameters.Username = FUsername;
+  parameters.Password = FPassword;
+  parameters.Server = FServer;
+  parameters.IOHandler = FIOHandler;
+  parameters.OnMessage = TCustomDASQLMonitor::PoolListener(GetSQLMonitorClass());
+}
+
+// Null when the provider has no pools.
+Own<TCRConnection> TCustomDAConnection::TakeFromPool() {
+  TCRConnectionPoolManager* const manager = GetConnectionPoolManager();
+  if (!manager) return nullptr;
+  const std::shared_ptr<TCRConnectionParameters> parameters = CreateConnectionParameters();
+  FillConnectionParameters(*parameters);
+  Own<TCRConnection> connection = manager->GetConnection(
+      parameters,
+      [this](EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+             TConnLostCause& cause) { HandleError(error, fail, reconnect, reexecute, attempt, cause); });
+  ApplyConnectionOptions(*connection);
+  return connection;
+}
+
 void TCustomDAConnection::SetupInternalConnection(TCRConnection& connection) {
   connection.SetUsername(FUsername);
   connection.SetPassword(FPassword);
@@ -76,7 +102,8 @@ void TCustomDAConnection::SetInternalConnection(Own<TCRConnection> connection) {
   ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
     if (dataSet.RecordSet()) dataSet.RecordSet()->SetConnection(plain);
   });
-  FIConnection.swap(connection);  // the old one ends when nobody refers to it any more
+  FIConnection.swap(connection);  // the old one goes when nobody refers to it any more
+  if (connection && connection->PoolPlace) ReturnToPool(std::move(connection));
 }
 
 void TCustomDAConnection::FreeInternalConnection() {
@@ -86,15 +113,24 @@ void TCustomDAConnection::FreeInternalConnection() {
 
 void TCustomDAConnection::PerformConnect() {
   CreateInternalConnection();
-  const Operation operation(this, clConnect, true);
-  FDataTypeMap->WriteTo(FIConnection->GetMapRules());
-  FInternalTransaction->InitTransaction();
-  FIConnection->SetUsername(FUsername);
-  FIConnection->SetPassword(FPassword);
-  FIConnection->SetServer(FServer);
   Monitored(
       GetSQLMonitor(), TMonitorEvent::kConnect, *this, [] { return String(); }, nullptr, u"",
-      [&] { FIConnection->Connect(); });
+      [&] {
+        // An error handler that connects again keeps the connection that it was called from.
+        if (FPooling && !FIConnection->InErrorHandler()) {
+          if (Own<TCRConnection> pooled = TakeFromPool()) {
+            DetachTransactions();
+            SetInternalConnection(std::move(pooled));
+          }
+        }
+        const Operation operation(this, clConnect, true);
+        FDataTypeMap->WriteTo(FIConnection->GetMapRules());
+        FInternalTransaction->InitTransaction();
+        FIConnection->SetUsername(FUsername);
+        FIConnection->SetPassword(FPassword);
+        FIConnection->SetServer(FServer);
+        FIConnection->Connect();  // a pooled one is connected
+      });
 }
 
 void TCustomDAConnection::PerformDisconnect() {
@@ -102,7 +138,12 @@ void TCustomDAConnection::PerformDisconnect() {
   if (!Connected()) return;
   Monitored(
       GetSQLMonitor(), TMonitorEvent::kDisconnect, *this, [] { return String(); }, nullptr, u"",
-      [&] { FIConnection->Disconnect(); });
+      [&] {
+        if (FIConnection->PoolPlace && !FIConnection->InErrorHandler())
+          return SetInternalConnection(CreateIConnection());  // a closed one in its place
+        FIConnection->PoolPlace = nullptr;
+        FIConnection->Disconnect();
+      });
 }
 
 void TCustomDAConnection::CloseTransactions() {

@@ -26,6 +26,7 @@ void TCustomDADataSet::AfterConstruction() {
 }
 
 void TCustomDADataSet::BeforeDestruction() noexcept {
+  Quietly([&] { Monitor().ObjectDestroyed(*this); });
   Quietly([&] { Close(); });
   Quietly([&] { UnPrepare(); });
   Quietly([&] { FExecuteUse.End(); });

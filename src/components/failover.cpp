@@ -92,7 +92,11 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
   if (!reexecute && OnError) OnError(*this, error, fail);
   if (!fatal) return;
 
-  if (FIConnection) FIConnection->IsValid = false;
+  if (FIConnection) {
+    FIConnection->IsValid = false;
+    // The others in its pool have probably met the same.
+    if (FIConnection->PoolPlace) FIConnection->PoolPlace->Pool->RequestValidation();
+  }
   if (attempt > 0) return;
   const std::vector<TDATransaction*> transactions = FTransactions;
   for (TDATransaction* transaction : transactions) transaction->CloseOnLoss();

@@ -14,6 +14,7 @@ void TCustomDASQL::AfterConstruction() {
 
 void TCustomDASQL::BeforeDestruction() noexcept {
   FSQL.OnChange = nullptr;
+  Quietly([&] { if (!FDataSet) Monitor().ObjectDestroyed(*this); });
   if (!FDataSet) Quietly([&] { UnPrepare(); });
   Quietly([&] { FExecuteUse.End(); });
   Quietly([&] {

@@ -82,6 +82,10 @@ class TOCIConnection : public TCRConnection {
   bool CheckIsValid() override;  // commits
   void Assign(const TCRConnection& source) override;
   void AssignConnect(TCRConnection& source) override;
+  void ForgetOwner() override {
+    TCRConnection::ForgetOwner();
+    OnInfoMessage = nullptr;
+  }
 
   bool SetProp(int propId, const Variant& value) override;
   bool GetProp(int propId, Variant& value) override;

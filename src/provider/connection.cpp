@@ -38,6 +38,16 @@ void TCRConnection::Assign(const TCRConnection& source) {
   FSSLOptions.Assign(source.FSSLOptions);
 }
 
+void TCRConnection::ForgetOwner() {
+  OnError = nullptr;
+  OnReconnectError = nullptr;
+  OnReconnectSuccess = nullptr;
+  OnCreateConnection = nullptr;
+  Component = nullptr;
+  TLock lock(FCommandLock);
+  if (FInternalCommand) FInternalCommand->Component = nullptr;
+}
+
 // --- Properties
 
 namespace {

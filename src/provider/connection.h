@@ -7,6 +7,7 @@
 
 namespace tervak {
 
+struct TPoolPlace;
 class TCRMetaData;
 class TCRRecordSetClass;
 
@@ -87,6 +88,11 @@ class TCRConnection : public TObject {
   TCRIOHandler* IOHandler = nullptr;  // not owned
   bool IsValid = true;                // cleared by the owner after a fatal error
   uint32_t ConnectTickCount = 0;      // when Connect ended
+
+  // --- Pooling
+  std::shared_ptr<TPoolPlace> PoolPlace;                   // null: it is of no pool
+  virtual void ForgetOwner();                              // drops the callbacks and the component
+  bool InErrorHandler() const { return FInProcessError; }  // so it must not end now
 
  protected:
   TCRConnection();

@@ -157,7 +157,10 @@ class TConnection : public TCRConnection {
   void Connect(const String& connectString = {}) override;
   void Disconnect() override;
   void Ping() override { TServer::Current().Step(u"ping", this, Component); }
-  bool CheckIsValid() override { return FConnected; }
+  bool CheckIsValid() override {
+    Ping();
+    return FConnected;
+  }
   void AssignConnect(TCRConnection& source) override { FConnected = source.GetConnected(); }
   String GetServerVersion() override { return u"1.0"; }
   String GetServerVersionFull() override { return u"Fake server 1.0"; }
