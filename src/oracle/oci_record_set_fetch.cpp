@@ -10,6 +10,7 @@
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_time.h"
+#include "oranet/value_buffer.h"
 
 namespace tervak {
 
@@ -156,7 +157,7 @@ void TOCIRecordSet::DefineColumns(TBlockHeader* block) {
     TOCIFieldDesc& field = *column.Field;
     if (column.Action == TFetchColumn::Pieces) {
       command.DefineDynamic(field, this, PieceCallback,
-                            field.DataType() == dtWideMemo ? 1000 : command.Connection().GetAnsiCharsetId());
+                            field.DataType() == dtWideMemo ? csUtf16 : command.Connection().GetAnsiCharsetId());
       continue;
     }
     uint8_t* value = record + field.DataOffset;

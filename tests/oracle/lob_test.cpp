@@ -1,6 +1,8 @@
 // LOBs of records and parameters: what lies in memory, and what goes to the server.
 #include "oracle/ora_lob.h"
 
+#include <malloc.h>
+
 #include "oracle/oci_record_set.h"
 #include "oracle_fixture.h"
 
@@ -8,6 +10,11 @@ namespace tervak {
 namespace {
 
 constexpr uint32_t kMegabyte = 1 << 20;
+
+size_t AllocatedBytes() {
+  const struct mallinfo2 info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
 
 class OraLob : public TOracleTest {
  protected:
@@ -85,7 +92,9 @@ TEST_F(OraLob, HundredMegabytesAreReadWithoutKeepingThem) {
   TOraLob& lob = Fetch(*data, u"select b from lobs", false);
   ASSERT_EQ(lob.GetSize(), size);
   Bytes part(kMegabyte);
+  const size_t before = AllocatedBytes();
   for (uint32_t at = 0; at < size; at += kMegabyte) {
+    ASSERT_LT(AllocatedBytes(), before + 20 * kMegabyte);
     ASSERT_EQ(lob.Read(at, kMegabyte, part.data()), kMegabyte);
     ASSERT_EQ(part, Pattern(at, kMegabyte)) << at;
   }

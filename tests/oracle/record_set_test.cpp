@@ -105,6 +105,25 @@ TEST_F(OraRecordSet, EveryTypeOfColumnWithItsNulls) {
   }
 }
 
+TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
+  Run(u"create table texts (n number, d date, t timestamp(3), i interval day(4) to second(2), r raw(4))");
+  Run(u"insert into texts values (12345678901234567890.5, to_date('2024-09-30', 'YYYY-MM-DD'), "
+      u"timestamp '2024-09-30 13:45:59.125', interval '1000 02:03:04.5' day to second, hextoraw('0AFF'))");
+  Run(u"insert into texts (n) values (null)");
+  Connection->SetProp(prDateFormat, u"DD MONTH YYYY");
+  Connection->SetProp(prTimeStampFormat, u"YYYY-MM-DD HH24:MI:SSXFF");
+  for (const bool unicode : {false, true}) {
+    Connection->SetProp(prUseUnicode, unicode);
+    auto data = Query(u"select * from texts");
+    data->SetProp(prFieldsAsString, true);
+    data->Open();
+    EXPECT_EQ(Rows(*data),
+              "12345678901234567890.5|30 SEPTEMBER 2024|2024-09-30 13:45:59.125|+1000 02:03:04.50|0AFF\n"
+              "-|-|-|-|-\n");
+  }
+  Run(u"drop table texts");
+}
+
 TEST_F(OraRecordSet, AColumnOfAnObjectTypeIsRefusedByName) {
   Run(u"create table docs (id number(4), doc xmltype)");
   EXPECT_EQ(Read(u"select id from docs"), "");
@@ -161,15 +180,21 @@ class OraFetch : public OraRecordSet {
 
 TEST_F(OraFetch, BlocksOfEverySizeGiveEveryRowOnce) {
   for (const int fetchRows : {1, 7, 25, 130, 200})
-    for (const int mode : {0, 1, 2, 3}) {  // 1: one block only, 2: all at once, 3: in the background
+    // 1: one block only, 2: all at once, 3: in the background, 4: while the main thread serves its queue
+    for (const int mode : {0, 1, 2, 3, 4}) {
       SCOPED_TRACE(fetchRows * 10 + mode);
       auto data = Query(u"select id, v from many where id > :id order by id");
       data->GetCommand().Params[0].SetValue(0);
       data->SetProp(prFetchRows, fetchRows);
       data->SetProp(prUniDirectional, mode == 1);
       data->SetProp(prFetchAll, mode >= 2);
-      data->GetCommand().SetProp(prNonBlocking, mode == 3);
+      data->GetCommand().SetProp(prNonBlocking, mode >= 3);
       data->Open();
+      for (int i = 0; mode == 4 && !data->IsFetchIdle() && i < 1000; ++i) {
+        WaitMainQueue(100);
+        ProcessMainQueue();
+      }
+      EXPECT_TRUE(mode != 4 || data->IsFetchIdle());
       EXPECT_EQ(Count(*data), kRows);
       if (mode != 1) {
         EXPECT_EQ(data->GetRecordCount(), kRows);
