@@ -83,10 +83,6 @@ void TOCICommand::ParseSQLType() {
   SQLType = KindOf(code);
 }
 
-void TOCICommand::DescribeProcParams(const String&, int) {
-  throw Exception(u"Description of stored procedures is not supported");
-}
-
 String TOCICommand::CreateProcCall(const String& name, bool needDescribe, bool /*isQuery*/) {
   String procedure;
   int overload;

@@ -113,7 +113,8 @@ class TOCICommand : public TCRCommand {
   void StopExecution();
   void ExecuteBody();
   void EndExecute(const Exception* error);
-  void DescribeProcParams(const String& name, int overload);
+  void DescribeProcParams(const String& name, int overload);  // fills Params; of several, the first is 1
+  void SetProcParamType(TOraParamDesc& param, int code, int length, int precision, int scale) const;
   template <class T = uint32_t>
   T GetAttr(uint32_t attribute);
   TOCIResult SetAttr(OCIHandle handle, uint32_t type, uint32_t attribute, uint32_t value);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "oracle/oci_command.h"
+#include "oracle/oci_metadata.h"
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_transaction.h"
 #include "oranet/oci_text.h"
@@ -58,7 +59,7 @@ void TOCIConnection::BeforeDestruction() noexcept {
 TCRCommandClass TOCIConnection::GetCommandClass() const { return &TOCICommand::Class; }
 const TCRRecordSetClass& TOCIConnection::GetRecordSetClass() const { return TOCIRecordSetClass::Get(); }
 TCRTransactionClass TOCIConnection::GetTransactionClass() const { return &TOCITransaction::Class; }
-TCRMetaDataClass TOCIConnection::GetMetaDataClass() const { RaiseNotSupported(); }
+TCRMetaDataClass TOCIConnection::GetMetaDataClass() const { return &TOCIMetaData::Class; }
 Own<TCRMapRules> TOCIConnection::CreateMapRules() const { return New<TOraMapRules>(); }
 
 Ref<TSharedObject> TOCIConnection::CreateObject(TDataTypeCode dataType, TCRTransaction*) {

@@ -82,6 +82,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void CreateFieldDescs() override;
   bool NeedDescribeFields() const override;
   bool SkipFillFieldsInfo() const override { return false; }
+  void FillTablesAliases(TSQLObjectsInfo& tables, TCRColumnsInfo& columns) override;
   void DetectIdentityField() override;
   bool AutoClose() const override { return FAutoClose; }
   void InternalPrepare() override;

@@ -8,11 +8,15 @@
 namespace tervak {
 
 struct TPoolPlace;
+class TCRAlerter;
+class TCRLoader;
 class TCRMetaData;
 class TCRRecordSetClass;
 
 using TCRTransactionClass = ClassRef<TCRTransaction>;
 using TCRMetaDataClass = ClassRef<TCRMetaData>;
+using TCRLoaderClass = ClassRef<TCRLoader>;
+using TCRAlerterClass = ClassRef<TCRAlerter>;
 
 // The one object through which the component layer talks to a database. Its user makes it, gives it user
 // name, password, server, properties and callbacks, and connects.
@@ -26,6 +30,8 @@ class TCRConnection : public TObject {
   virtual const TCRRecordSetClass& GetRecordSetClass() const = 0;
   virtual TCRTransactionClass GetTransactionClass() const = 0;
   virtual TCRMetaDataClass GetMetaDataClass() const = 0;
+  virtual TCRLoaderClass GetLoaderClass() const { RaiseNotSupported(); }
+  virtual TCRAlerterClass GetAlerterClass() const { RaiseNotSupported(); }
   virtual Own<TCRMapRules> CreateMapRules() const = 0;
   virtual Ref<TSharedObject> CreateObject(TDataTypeCode, TCRTransaction*) { RaiseNotSupported(); }
 

@@ -105,22 +105,18 @@ class TMetaDataStore : public TMemData {
 
 // --- Requests
 
-void TCRMetaData::AfterConstruction() {
-  TObject::AfterConstruction();
+Own<TMemData> TCRMetaData::OpenMetaData(TCRConnection* connection, TCRTransaction* transaction,
+                                        const String& kind, const TStrings& restrictions) {
   FStore = New<TMetaDataStore>();
   FRecordSet = CreateResultSet();
   FRecordSet->SetProp(prFetchAll, true);
   FRecordSet->SetProp(prFlatBuffers, false);
   FRecordSet->MapRules().Enabled = false;
-}
-
-TMemData& TCRMetaData::OpenMetaData(TCRConnection* connection, TCRTransaction* transaction,
-                                    const String& kind, const TStrings& restrictions) {
-  FStore->Close();
-  FRecordSet->Close();
   FRecordSet->SetConnection(connection);
   FRecordSet->SetTransaction(transaction);
-  return GetMetaData(AnsiLowerCase(Trim(kind)), restrictions);
+  const TMemData& rows = GetMetaData(AnsiLowerCase(Trim(kind)), restrictions);
+  if (&rows == FRecordSet.get()) return std::move(FRecordSet);
+  return std::move(FStore);
 }
 
 TMemData& TCRMetaData::GetMetaData(const String& kind, const TStrings& restrictions) {

@@ -11,14 +11,11 @@ namespace tervak {
 // runs a query on ResultSet() and returns it open, or fills Store() in the layout of the kind.
 class TCRMetaData : public TObject {
  public:
-  // The rows belong to this object and stay until the next call. The kind may have blanks around it and any
-  // case; an empty one lists the kinds.
-  TMemData& OpenMetaData(TCRConnection* connection, TCRTransaction* transaction, const String& kind,
-                         const TStrings& restrictions);
+  // The rows, all fetched. The kind may have blanks around it and any case; an empty one lists the kinds.
+  Own<TMemData> OpenMetaData(TCRConnection* connection, TCRTransaction* transaction, const String& kind,
+                             const TStrings& restrictions);
 
  protected:
-  void AfterConstruction() override;
-
   virtual Own<TCRRecordSet> CreateResultSet() = 0;
   virtual TMemData& GetMetaData(const String& kind, const TStrings& restrictions);  // kind in lower case
   virtual void GetMetaDataKindsList(TStrings& list) const;                          // sorted

@@ -320,7 +320,8 @@ TEST_F(OriginsTest, FindsTheUpdatingTableItsKeysAndItsFields) {
 TEST_F(RecordSetTest, MetaDataListsItsKindsAndRestrictions) {
   Own<TCRMetaData> metaData = FConnection->GetMetaDataClass().Make();
   const auto list = [&](const String& kind, const TStrings& restrictions) {
-    TMemData& data = metaData->OpenMetaData(FConnection.get(), nullptr, kind, restrictions);
+    const Own<TMemData> rows = metaData->OpenMetaData(FConnection.get(), nullptr, kind, restrictions);
+    TMemData& data = *rows;
     String text;
     RecBufHolder record(data);
     for (data.GetNextRecord(record); !data.GetEOF(); data.GetNextRecord(record)) {

@@ -518,7 +518,7 @@ class Ddl {
           password.kind == Token::Name ? FParser.TextBetween(password.position, password.end) : password.text;
       return;
     }
-    for (std::string kind : {"PROCEDURE", "FUNCTION"})
+    for (std::string kind : {"PROCEDURE", "FUNCTION", "PACKAGE"})
       if (FParser.Is(kind)) {
         std::string source = FParser.TextFrom(FParser.Peek().position);
         FParser.Take();

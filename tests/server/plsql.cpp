@@ -573,7 +573,48 @@ class Interpreter final : public Names {
     return CallSubprogram(e, &type);
   }
 
-  // The parameters of a stored subprogram as twelve arrays; a function's result is the one at position 0.
+  struct Described {
+    Variable header;
+    int overload = 0;
+  };
+  // The subprograms of a package that have this name, from its specification.
+  std::vector<Described> FindPackaged(const Expr& call) const {
+    ObjectPtr package = FEngine.database().Current()->Find("", call.qualifier, FEngine.schema);
+    std::vector<Described> found;
+    if (!package || package->kind != "PACKAGE") return found;
+    Parser p(package->text);
+    p.FPlsql = true;
+    p.Take();
+    p.ParseTableName();
+    if (!p.Accept("IS")) p.Expect("AS");
+    std::map<std::string, Type> tables;
+    while (!p.Is("END")) {
+      if (p.Accept("TYPE")) {
+        std::string name = p.Identifier();
+        p.Expect("IS");
+        p.Expect("TABLE OF");
+        tables[name] = p.ParseType();
+        p.Expect("INDEX BY");
+        p.ParseType();
+      } else {
+        bool function = p.Take().text == "FUNCTION";
+        Described d;
+        d.header.name = p.Identifier();
+        d.header.parameters = p.ParseParameters();
+        for (auto& v : d.header.parameters)
+          if (auto t = tables.find(v.like); t != tables.end())
+            v.type = TypeOf(Kind::Table), v.element = t->second;
+        if (function) p.Expect("RETURN"), d.header.type = p.ParseType();
+        if (d.header.name == call.name) found.push_back(d);
+      }
+      p.Expect(";");
+    }
+    for (size_t i = 0; found.size() > 1 && i < found.size(); ++i) found[i].overload = static_cast<int>(i) + 1;
+    return found;
+  }
+
+  // The parameters of a stored subprogram as twelve arrays; a function's result is the one at position 0, and
+  // the element of a table follows it one level up.
   void Describe(const Expr& e) {
     std::string name = Upper(Text(*e.args[0]));
     while (!name.empty() && (name.back() == '\0' || name.back() == ' ')) name.pop_back();
@@ -581,19 +622,34 @@ class Interpreter final : public Names {
     call.name = name;
     if (size_t dot = name.find('.'); dot != std::string::npos)
       call.qualifier = name.substr(0, dot), call.name = name.substr(dot + 1);
+    std::vector<Described> subprograms = FindPackaged(call);
     const Variable* header = nullptr;
     Code body;
     std::vector<std::shared_ptr<Variable>> hold;
-    if (!FindSubprogram(call, header, body, hold)) throw OraError(4043, "object " + name + " does not exist");
-    std::vector<std::pair<int, Variable>> rows;
-    if (header->type.kind != Kind::Null) {
-      Variable result = *header;
-      result.name.clear();
-      result.mode = 1;
-      rows.emplace_back(0, result);
+    if (subprograms.empty() && FindSubprogram(call, header, body, hold)) subprograms.push_back({*header, 0});
+    if (subprograms.empty()) throw OraError(4043, "object " + name + " does not exist");
+    struct Row {
+      Variable argument;
+      int overload, position, level = 0;
+    };
+    std::vector<Row> rows;
+    for (auto& [header, overload] : subprograms) {
+      if (header.type.kind != Kind::Null) {
+        Variable result = header;
+        result.name.clear();
+        result.mode = 1;
+        rows.push_back({result, overload, 0});
+      }
+      int position = 0;
+      for (auto& p : header.parameters) {
+        rows.push_back({p, overload, ++position});
+        if (p.type.kind != Kind::Table) continue;
+        Variable element;
+        element.type = p.element;
+        rows.push_back({element, overload, 1, 1});
+      }
+      if (header.type.kind == Kind::Null && header.parameters.empty()) rows.push_back({{}, overload, 1});
     }
-    for (auto& p : header->parameters)
-      rows.emplace_back(static_cast<int>(rows.size()) + (rows.empty() || rows[0].first), p);
     static const std::map<Kind, int> codes = {
         {Kind::Varchar, 1},      {Kind::Number, 2},        {Kind::Long, 8},
         {Kind::Rowid, 11},       {Kind::Date, 12},         {Kind::Raw, 23},
@@ -601,18 +657,28 @@ class Interpreter final : public Names {
         {Kind::Cursor, 102},     {Kind::Clob, 112},        {Kind::Blob, 113},
         {Kind::Bfile, 114},      {Kind::Timestamp, 180},   {Kind::TimestampTz, 181},
         {Kind::IntervalYm, 182}, {Kind::IntervalDs, 183},  {Kind::TimestampLtz, 231},
-        {Kind::Boolean, 252}};
+        {Kind::Boolean, 252},    {Kind::Table, 251}};
     for (size_t column = 3; column < 15; ++column) {
       const Expr& target = *e.args[column];
       if (target.op != Expr::Bind) Raise(6502, e.position);
       BindValue& b = FBinds[target.index];
       b.changed = true;
       b.items.clear();
-      for (auto& [position, p] : rows) {
+      for (auto& [p, overload, position, level] : rows) {
         auto code = codes.find(p.type.kind);
-        int64_t numbers[] = {
-            0, position, 0, 0, code == codes.end() ? 0 : code->second, p.initial != nullptr, p.mode, 0,
-            0, 0,        0, 0};
+        bool number = p.type.kind == Kind::Number;
+        int64_t numbers[] = {overload,
+                             position,
+                             level,
+                             0,
+                             code == codes.end() ? 0 : code->second,
+                             p.initial != nullptr,
+                             p.mode,
+                             0,
+                             number ? p.type.precision : 0,
+                             number ? p.type.scale : 0,
+                             0,
+                             0};
         bool text = column == 6;
         Slot s;
         s.type = b.type;

@@ -1,0 +1,99 @@
+#include "provider/loader.h"
+
+#include "provider/record_set.h"
+
+namespace tervak {
+
+bool TCRLoader::SetProp(int propId, const Variant& value) {
+  switch (propId) {
+    case prAutoCommit:
+      FAutoCommit = value.ToBoolean();
+      return true;
+    case prQuoteNames:
+      FQuoteNames = value.ToBoolean();
+      return true;
+    case prResetValues:
+      FResetValues = value.ToBoolean();
+      return true;
+  }
+  UnknownProperty(propId);
+}
+
+bool TCRLoader::GetProp(int propId, Variant& value) {
+  switch (propId) {
+    case prAutoCommit:
+      value = FAutoCommit;
+      return true;
+    case prQuoteNames:
+      value = FQuoteNames;
+      return true;
+    case prResetValues:
+      value = FResetValues;
+      return true;
+  }
+  UnknownProperty(propId);
+}
+
+// --- Columns
+
+void TCRLoader::CheckTableName() {
+  TableName = Trim(TableName);
+  if (TableName.empty()) throw Exception(u"TableName must be defined");
+}
+
+void TCRLoader::CreateColumns() {
+  CheckTableName();
+  Columns.clear();
+  const Own<TCRRecordSet> data = FConnection->GetRecordSetClass().Make();
+  data->SetConnection(FConnection);
+  data->SetTransaction(FTransaction);
+  data->SetProp(prFetchAll, true);
+  data->SetCommandSQL(u"SELECT * FROM " + TableName + u" WHERE 1=0");
+  data->Open();
+  for (const TFieldDesc* field : data->Fields())
+    if (!field->ReadOnly || !SkipReadOnlyFields)
+      FillColumn(Columns.emplace_back(), static_cast<const TCRFieldDesc&>(*field));
+}
+
+void TCRLoader::FillColumn(TCRLoaderColumn& column, const TCRFieldDesc& field) const {
+  column.Name = field.Name();
+  column.DataType = field.DataType();
+  column.SubDataType = field.SubDataType();
+  column.National = field.National;
+  if (column.DataType >= dtInt8 && column.DataType <= dtFMTBCD) {
+    column.Precision = field.Length;
+    column.Scale = field.Scale;
+  } else {
+    column.Size = field.Length;
+  }
+}
+
+int TCRLoader::FindColumn(StringView name) const {
+  for (size_t i = 0; i < Columns.size(); ++i)
+    if (AnsiSameText(Columns[i].Name, name)) return static_cast<int>(i);
+  return -1;
+}
+
+// --- Rows
+
+void TCRLoader::Prepare() {
+  CheckTableName();
+  FLastRow = FLoadedRows = 0;
+  DoPrepare();
+  FPrepared = true;
+}
+
+void TCRLoader::PutColumnData(int column, int row, const Variant& value) {
+  if (!FPrepared) throw Exception(u"The PutColumnData method must be called from the OnPutData event only");
+  if (column < 0 || column >= static_cast<int>(Columns.size())) throw Exception(u"Invalid column number");
+  if (row < 1 || row <= FLoadedRows || (row != FLastRow && row != FLastRow + 1))
+    throw Exception(u"Invalid row number");
+  DoPutColumnData(column, row, value);
+  FLastRow = row;
+}
+
+void TCRLoader::DiscardRow() {
+  if (FLastRow > FLoadedRows) --FLastRow;
+}
+
+}  // namespace tervak
