@@ -1,39 +1,47 @@
 #include "tool/result_columns.h"
 
-#include <charconv>
+#include <cmath>
 
 #include "oracle/ora_data_types.h"
 #include "oracle/ora_properties.h"
 #include "provider/command.h"
 
 namespace tervak {
+namespace {
 
-TResultColumn::TResultColumn(TField& field, const TCRFieldDesc* desc) : FField(&field) {
-  const TFieldType type = field.DataType();
-  FText = field.IsText();
-  if (FText && desc && desc->DBType == odNumber) {
-    FText = false, FNumber = true;
-    const bool integer = desc->DBScale == 0 && desc->DBLength > 0 && desc->DBLength <= 9;
-    FWidth = integer ? 0 : 16;
-    return;
-  }
-  FReal = type == ftFloat || type == ftSingle || type == ftExtended;
+int LeastWidth(TFieldType type) {
   switch (type) {
     case ftDate:
     case ftTime:
     case ftDateTime:
-      FWidth = 20;
-      break;
+      return 20;
     case ftTimeStamp:
-      FWidth = 30;
-      break;
+      return 30;
     case ftFloat:
-      FWidth = 16;
-      break;
+      return 16;
     default:
-      break;
+      return 0;
   }
-  FWidth = std::max(FWidth, field.Size());
+}
+
+}  // namespace
+
+TResultColumn::TResultColumn(TField& field, const TCRFieldDesc* desc) : FField(&field), FSize(field.Size()) {
+  const int dbType = desc ? desc->DBType : 0;
+  const TFieldType type = field.DataType();
+  FForm = dbType == odNumber        ? TForm::Number
+          : dbType == odBinaryFloat ? TForm::Single
+          : type == ftFloat         ? TForm::Double
+          : type == ftTimeStamp     ? TForm::TimeStamp
+                                    : TForm::AsItIs;
+  FText = field.IsText() && FForm != TForm::Number && dbType != odRaw;
+  if (FForm == TForm::Number) {
+    const bool integer = desc->DBScale == 0 && desc->DBLength > 0 && desc->DBLength <= 9;
+    FSize = 0;
+    FWidth = integer ? 0 : LeastWidth(ftFloat);
+  } else {
+    FWidth = std::max(LeastWidth(type), FSize);
+  }
 }
 
 bool TResultColumn::IsClob() const {
@@ -42,31 +50,46 @@ bool TResultColumn::IsClob() const {
 }
 
 void TResultColumn::ReadText(String& into) {
-  FField->ReadText(into);
-  if (FNumber) {
-    // The server's form of a fraction has no zero before its point.
-    const size_t digits = !into.empty() && into[0] == u'-';
-    if (into.size() > digits && into[digits] == u'.') into.insert(digits, 1, u'0');
-  } else if (FReal && !into.empty()) {
-    // Fifteen digits tell most values; the others take as many as bring them back.
-    const double value = FField->AsFloat();
-    if (std::optional<double> shown = TryStrToFloat(into); shown && *shown != value)
-      into = FloatToStr(value, 17);
+  if (!FField->ReadText(into)) return;
+  switch (FForm) {
+    case TForm::AsItIs:
+      return;
+    case TForm::Number: {  // the server's form of a fraction has no zero before its point
+      const size_t digits = into[0] == u'-';
+      if (into.size() > digits && into[digits] == u'.') into.insert(digits, 1, u'0');
+      return;
+    }
+    case TForm::Single:
+    case TForm::Double: {  // as many digits as bring the value back
+      const double value = FField->AsFloat();
+      const bool single = FForm == TForm::Single;
+      if (!std::isfinite(value)) return;
+      into = FloatToStr(value, single ? 7 : 15);
+      const double shown = StrToFloat(into);
+      if (single ? static_cast<float>(shown) != static_cast<float>(value) : shown != value)
+        into = FloatToStr(value, single ? 9 : 17);
+      return;
+    }
+    case TForm::TimeStamp:
+      if (const uint32_t ms = FField->AsSQLTimeStamp().Fractions) {
+        if (into.size() <= 10) into += u" 00:00:00";
+        into += Format(u".%.3d", ms);
+      }
+      return;
   }
 }
 
-void FetchExactNumbers(TUniQuery& query) {
+void FetchExactValues(TUniQuery& query) {
   query.CheckRecordSet();
   query.Command()->SetProp(prNumberAsString, true);
+  query.Command()->SetProp(prRawAsString, true);
 }
 
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {
   std::vector<TResultColumn> columns;
-  for (TField* field : query.Fields()) {
-    const TCRFieldDesc* desc =
-        static_cast<const TCRFieldDesc*>(query.RecordSet()->FindField(field->FieldName()));
-    columns.emplace_back(*field, desc);
-  }
+  for (TField* field : query.Fields())
+    columns.emplace_back(*field,
+                         static_cast<const TCRFieldDesc*>(query.RecordSet()->FindField(field->FieldName())));
   return columns;
 }
 

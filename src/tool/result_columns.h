@@ -1,7 +1,4 @@
-// The columns of an open query as the tool prints and writes them.
-//
-// NUMBERs are fetched as text, so that all their digits appear; they keep the look of the kind of number that
-// the column holds.
+// The columns of an open query as the tool prints and writes them: no digit of a value is lost.
 #pragma once
 
 #include "universal/dataset.h"
@@ -15,20 +12,22 @@ class TResultColumn {
   const String& Name() const { return FField->FieldName(); }
   bool IsBlob() const { return FField->IsBlob(); }
   bool IsClob() const;
-  bool IsText() const { return FText; }
-  bool IsNull() { return FField->IsNull(); }
-  int Size() const { return FNumber ? 0 : FField->Size(); }  // characters of a text
-  int Width() const { return FWidth; }                       // least width of a value; 0 = that of the name
-  void ReadText(String& into);                               // "" for a null
+  bool IsText() const { return FText; }  // a column of characters
+  int Size() const { return FSize; }     // characters of a text, else 0
+  int Width() const { return FWidth; }   // least width of a value; 0 = that of the name
+  void ReadText(String& into);           // "" for a null
 
  private:
+  enum class TForm : uint8_t { AsItIs, Number, Single, Double, TimeStamp };
+
   TField* FField;
-  int FWidth = 0;
-  bool FNumber = false, FText = false, FReal = false;
+  TForm FForm;
+  bool FText;
+  int FSize, FWidth;
 };
 
-// Makes a query that is not prepared yet deliver NUMBERs as text.
-void FetchExactNumbers(TUniQuery& query);
+// Makes a query that is not prepared yet deliver NUMBER and RAW columns as text.
+void FetchExactValues(TUniQuery& query);
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query);
 
 }  // namespace tervak

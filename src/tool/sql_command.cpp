@@ -158,7 +158,7 @@ void TSqlCmd::Execute(const String& text) {
     TMacro& macro = query.Macros().GetItem(static_cast<int>(i));
     macro.SetValue(ReadMacroValue(*this, macro.Name));
   }
-  FetchExactNumbers(query);
+  FetchExactValues(query);
   query.Execute();
   if (!query.IsQuery()) return Log(Feedback(lower, query.RowsAffected()));
   const int rows = TRowPrinter(query, header).Print();
@@ -175,7 +175,7 @@ void TVResultCmd::Execute(const String& text) {
   TUniQuery& query = data.Query;
   query.Close();
   query.SetSQL(text);
-  FetchExactNumbers(query);
+  FetchExactValues(query);
   query.Execute();
   if (!query.IsQuery()) return;
   std::vector<TResultColumn> columns = GetResultColumns(query);

@@ -141,7 +141,7 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   query.Close();
   if (FBuffer > 0) query.SetFetchRows(std::min(FBuffer, 65535));
   query.SetSQL(sql);
-  FetchExactNumbers(query);
+  FetchExactValues(query);
   query.Execute();
 
   enum class TKind { Omitted, Plain, Quoted };
