@@ -42,7 +42,14 @@ bool TBlockTextReader::NextBytes(AnsiView& line) {
   size_t seen = 0;  // bytes behind FStart known to hold no line end
   for (;;) {
     size_t p = FStart + seen;
-    while (p + FUnit <= FEnd && !unitIs(p, '\n') && !unitIs(p, '\r')) p += FUnit;
+    if (FUnit == 1) {
+      p = std::min(FBuffer.find('\n', p), FEnd);
+      const size_t from = FStart + seen;
+      if (const void* found = std::memchr(FBuffer.data() + from, '\r', p - from))
+        p = static_cast<size_t>(static_cast<const char*>(found) - FBuffer.data());
+    } else {
+      while (p + FUnit <= FEnd && !unitIs(p, '\n') && !unitIs(p, '\r')) p += FUnit;
+    }
     const bool complete = p + 2 * FUnit <= FEnd;  // a carriage return needs to see what follows it
     if (!complete && !FEndOfFile) {
       seen = p - FStart;

@@ -1,3 +1,5 @@
+#include <bit>
+
 #include "runtime/console.h"
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"
@@ -9,7 +11,14 @@ namespace {
 
 enum class TLoadType { Append, Replace, Update };
 
-// Loads the lines of a text file into a table, one execution of one prepared statement a line.
+// Lines that go to the server together; a batch holds no more text than kBatchBytes.
+constexpr int kBatchLines = 500;
+constexpr size_t kBatchBytes = 4 << 20;
+
+// Loads the lines of a text file into a table through one prepared statement.
+//
+// Lines are sent in batches. The server stops at the first line that it refuses; that line is put aside and
+// the batch goes on behind it. Lines that replace others by key are sent one by one.
 class TSqlLoader {
  public:
   TSqlLoader(TCommand& command, const TTaskParams& params) : FCommand(command) {
@@ -43,6 +52,7 @@ class TSqlLoader {
     String Name, Type;  // the type as in the dictionary; "" when it is not known there
     String Bind;        // the name of its parameter
     TDAParam* Param = nullptr;
+    size_t Longest = 0;  // bytes of the longest value so far; sizes the server's view of the parameter
   };
 
   static AnsiString FirstCharacter(const String& text) {
@@ -56,7 +66,9 @@ class TSqlLoader {
   void DeleteAll();
   void Prepare();
   bool LoadLines();
-  void BindLine(AnsiView line);
+  bool TooManyErrors() const { return FMaxErrors > 0 && FErrors > FMaxErrors; }
+  void AddToBatch(AnsiView line);
+  void SendBatch();
   void Reject(AnsiView line, const String& error);
   void Commit();
 
@@ -71,6 +83,10 @@ class TSqlLoader {
 
   std::vector<TColumn> FColumns;
   std::vector<AnsiString> FFields;
+  int FBatchSize;
+  std::vector<AnsiString> FBatch;  // the lines that wait in the parameters
+  int FWaiting = 0;
+  size_t FLongestField = 0;  // of those
   int FErrors = 0;
   int64_t FInserted = 0, FCommitted = 0;  // lines
 };
@@ -133,9 +149,17 @@ String TSqlLoader::UpdateSql() const {
 void TSqlLoader::Prepare() {
   TUniQuery& query = FData.Query;
   query.Close();
+  query.SetAutoCommit(false);  // else a batch that fails takes all of its lines back
   query.SetSQL(FLoadType == TLoadType::Update ? UpdateSql() : InsertSql());
   query.Prepare();
-  for (TColumn& column : FColumns) column.Param = &query.ParamByName(column.Bind);
+  FBatchSize = FLoadType == TLoadType::Update ? 1 : std::min(kBatchLines, FBuffer);
+  FBatch.resize(static_cast<size_t>(FBatchSize));
+  for (TColumn& column : FColumns) {
+    column.Param = &query.ParamByName(column.Bind);
+    column.Param->SetAsAnsiString({});
+    column.Param->ParamType = ptInput;
+    column.Param->SetArraySize(FBatchSize);
+  }
 }
 
 void TSqlLoader::Commit() {
@@ -159,6 +183,8 @@ bool TSqlLoader::Run() {
       FCommand.Log(
           Format(u"%d records were taken back, %d had been committed.", FInserted - FCommitted, FCommitted));
   }
+  FData.Query.Close();
+  FData.Query.SetAutoCommit(true);
   FCommand.Log(loaded ? u"Load succeeded." : u"Load failed.");
   return loaded;
 }
@@ -177,54 +203,77 @@ bool TSqlLoader::LoadLines() {
 
   AnsiView line;
   int64_t done = 0;
-  bool complete = true;
   if (FHeader) reader.NextBytes(line);
-  while (reader.NextBytes(line)) {
-    if (FMaxErrors > 0 && FErrors > FMaxErrors) {
-      FCommand.Log(u"Maxinum error count exceeded.");
-      complete = false;
-      break;
-    }
+  while (!TooManyErrors() && reader.NextBytes(line)) {
     ++done;
-    const size_t fields = SplitDelimited(line, FDelimiter, FQuote, FFields);
-    if (fields < FColumns.size()) {
-      FCommand.Log(u"Field data is not enough:  " + AnsiToWide(line));
-      ++FErrors;
-      continue;
-    }
-    try {
-      BindLine(line);
-      FData.Query.Execute();
-    } catch (const Exception& e) {
-      if (!FData.Connected()) throw;
-      Reject(line, e.Message());
-      continue;
-    }
-    ++FInserted;
+    AddToBatch(line);
+    if (FWaiting < FBatchSize && done % FBuffer != 0) continue;
+    SendBatch();
     progress.Step(done);
-    if (done % FBuffer == 0) {
+    if (done % FBuffer == 0 && !TooManyErrors()) {
       Commit();
       FData.Connection.StartTransaction();
     }
   }
+  SendBatch();
+  const bool complete = !TooManyErrors() || !reader.NextBytes(line);
+  if (!complete) FCommand.Log(u"Maxinum error count exceeded.");
   progress.Finish(done);
   if (FLoadType == TLoadType::Replace && FInserted == 0 && FErrors > 0) {
     FData.Connection.Rollback();
     FCommand.Log(u"No record could be loaded; the table is as it was.");
-    complete = false;
-  } else {
-    Commit();
+    return false;
   }
+  Commit();
   FCommand.Log(Format(u"%d records", done));
   return complete;
 }
 
-void TSqlLoader::BindLine(AnsiView line) {
-  if (!IsValidAnsi(line)) throw Exception(u"The line is not valid text in the system's code page.");
+void TSqlLoader::AddToBatch(AnsiView line) {
+  if (SplitDelimited(line, FDelimiter, FQuote, FFields) < FColumns.size()) {
+    SendBatch();
+    if (TooManyErrors()) return;
+    FCommand.Log(u"Field data is not enough:  " + AnsiToWide(line));
+    ++FErrors;
+    return;
+  }
+  if (!IsValidAnsi(line)) {
+    SendBatch();
+    if (!TooManyErrors()) Reject(line, u"The line is not valid text in the system's code page.");
+    return;
+  }
+  size_t longest = FLongestField;
+  for (size_t i = 0; i < FColumns.size(); ++i) longest = std::max(longest, FFields[i].size());
+  if (longest * static_cast<size_t>(FWaiting + 1) > kBatchBytes) SendBatch();
+  FLongestField = longest;
   for (size_t i = 0; i < FColumns.size(); ++i) {
-    const AnsiString& field = FFields[i];
-    const bool null = field == FNullText || field == FNullTextLower;
-    FColumns[i].Param->SetAsAnsiString(null ? AnsiString() : field);
+    AnsiString& field = FFields[i];
+    if (field == FNullText || field == FNullTextLower) field.clear();
+    FColumns[i].Longest = std::max(FColumns[i].Longest, field.size());
+    FColumns[i].Param->Values(FWaiting).SetAsAnsiString(field);
+  }
+  FBatch[static_cast<size_t>(FWaiting++)] = line;
+}
+
+void TSqlLoader::SendBatch() {
+  const int lines = std::exchange(FWaiting, 0);
+  FLongestField = 0;
+  for (TColumn& column : FColumns)
+    if (column.Longest > static_cast<size_t>(column.Param->Size))
+      column.Param->Size = static_cast<int>(std::bit_ceil(std::max<size_t>(column.Longest, 32)));
+  for (int next = 0; next < lines && !TooManyErrors();) {
+    try {
+      FData.Query.ExecuteIters(lines - next, next);
+      FInserted += lines - next;
+      return;
+    } catch (const Exception& e) {
+      if (!FData.Connected()) throw;
+      const int taken =
+          FBatchSize > 1 ? std::clamp(FData.Query.Statement().RowsAffected(), 0, lines - next - 1) : 0;
+      FInserted += taken;
+      next += taken;
+      Reject(FBatch[static_cast<size_t>(next++)], e.Message());
+    }
   }
 }
 

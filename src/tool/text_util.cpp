@@ -82,45 +82,52 @@ std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char
 }
 
 size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::vector<AnsiString>& into) {
-  line = line.substr(0, std::min(line.find('\0'), line.size()));
-  size_t i = 0, count = 0;
-  const size_t end = line.size();
-  auto is = [&](AnsiView mark) { return !mark.empty() && line.compare(i, mark.size(), mark) == 0; };
+  const char* at = line.data();
+  const char* const end = at + std::min(line.find('\0'), line.size());
+  size_t count = 0;
+  // The first byte tells most characters apart; only marks of several bytes are compared whole.
+  const char delimiterByte = delimiter.empty() ? '\0' : delimiter[0],
+             quoteByte = quote.empty() ? '\0' : quote[0];
+  auto is = [&](AnsiView mark, char first) {
+    return at < end && *at == first && first != '\0' &&
+           (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
+  };
   auto skip = [&] {  // blanks and control characters but for the tab
-    while (i < end && static_cast<uint8_t>(line[i]) <= 32 && line[i] != '\t') ++i;
+    while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t') ++at;
   };
   auto next = [&]() -> AnsiString& {
     if (count == into.size()) into.emplace_back();
-    into[count].clear();
     return into[count++];
   };
   skip();
-  while (i < end) {
+  while (at < end) {
     AnsiString& field = next();
-    if (is(quote)) {
-      for (i += quote.size(); i < end;) {
-        size_t close = line.find(quote, i);
+    if (is(quote, quoteByte)) {
+      field.clear();
+      for (at += quote.size(); at < end;) {
+        const size_t close = AnsiView(at, end).find(quote);
         if (close == AnsiView::npos) {
-          field += line.substr(i);
-          i = end;
+          field.append(at, end);
+          at = end;
           break;
         }
-        field += line.substr(i, close - i);
-        i = close + quote.size();
-        if (!is(quote)) break;
+        field.append(at, close);
+        at += close + quote.size();
+        if (!is(quote, quoteByte)) break;
         field += quote;
-        i += quote.size();
+        at += quote.size();
       }
     } else {
-      size_t start = i;
-      while (i < end && !is(delimiter) && (static_cast<uint8_t>(line[i]) >= 32 || line[i] == '\t')) ++i;
-      field.assign(line, start, i - start);
+      const char* const start = at;
+      while (at < end && (static_cast<uint8_t>(*at) >= 32 || *at == '\t') && !is(delimiter, delimiterByte))
+        ++at;
+      field.assign(start, at);
     }
     skip();
-    if (i < end && is(delimiter)) {
-      i += delimiter.size();
+    if (is(delimiter, delimiterByte)) {
+      at += delimiter.size();
       skip();
-      if (i == end) next();
+      if (at == end) next().clear();
     }
   }
   return count;
