@@ -21,6 +21,12 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
     if (!CheckFetchBreak()) return false;
     try {
       fetched = InternalFetch(fetchBack);
+    } catch (EDAError& error) {
+      (fetchBack ? FBof : FEof) = true;
+      DoAfterFetch();
+      // The connection's owner hears of its loss now that no call is under way; it may close this record set.
+      if (error.IsFatalError()) FCommand->GetConnection()->RaiseError(error);
+      throw;
     } catch (...) {
       (fetchBack ? FBof : FEof) = true;
       DoAfterFetch();

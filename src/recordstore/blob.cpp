@@ -108,6 +108,7 @@ void TBlob::RemoveCR() {
 
 void TBlob::LoadFromStream(TStream& stream) {
   Clear();
+  FData->IsNull = false;  // an empty stream is a value, too
   stream.SetPosition(0);
   Bytes chunk(GetPieceSize());
   for (uint32_t position = 0;;) {

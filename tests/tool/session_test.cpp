@@ -1,0 +1,218 @@
+// The commands as a user types them, against the stand-in server.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "console_fixture.h"
+#include "server/server.h"
+#include "tool/application.h"
+#include "tool/command_handler.h"
+#include "tool/data_operator.h"
+
+namespace tervak {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class SessionTest : public ConsoleTest {
+ protected:
+  SessionTest() {
+    char folder[] = "/tmp/tervak-test-XXXXXX";
+    Folder = mkdtemp(folder);
+    Run({"connect scott/tiger@" + Server.Address() + ";"});
+  }
+  ~SessionTest() override {
+    TDataOperator::Close();
+    std::filesystem::remove_all(Folder);
+  }
+
+  AnsiString Run(std::deque<AnsiString> lines) {
+    Typed = std::move(lines);
+    Written.clear();
+    TCommandHandler().Start();
+    return Written;
+  }
+  AnsiString Select(const AnsiString& query) { return Run({"select " + query + "/1h;"}); }
+  AnsiString File(const AnsiString& name) const { return Folder + "/" + name; }
+  void Write(const AnsiString& name, const AnsiString& text) const { std::ofstream(File(name)) << text; }
+  AnsiString Read(const AnsiString& name) const {
+    std::ifstream file(File(name), std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  StandInServer Server;
+  AnsiString Folder;
+};
+
+TEST_F(SessionTest, Connecting) {
+  EXPECT_THAT(Written, HasSubstr("Database connected.  Oracle version: Oracle"));
+  const AnsiString host = "127.0.0.1:" + std::to_string(Server.Port());
+  EXPECT_THAT(Run({"disconnect;"}), HasSubstr("Disconnected from " + host + ":orcl"));
+  struct {
+    AnsiString logon, answer;
+  } cases[] = {
+      {"scott/wrong@" + host + ":orcl", "ORA-01017"},
+      {"scott/tiger@" + host + ":nosuch", "Try 3: "},
+      {"scott/tiger@" + host, "List index out of bounds (2)"},
+      {"scott/tiger@127.0.0.1:1:orcl", "127.0.0.1:1"},
+  };
+  for (auto& c : cases) {
+    EXPECT_THAT(Run({"connect " + c.logon + ";", "select 1 from dual;"}), HasSubstr(c.answer));
+    EXPECT_THAT(Written, HasSubstr("Please logon before execute sql."));
+    EXPECT_THAT(Written, Not(HasSubstr("tiger")));
+  }
+  EXPECT_THAT(Run({"connect sys/oracle@" + host + ":orcl as sysdba;", "select user from dual/1h;"}),
+              HasSubstr("SYS"));
+}
+
+TEST_F(SessionTest, StatementsAndTheirAnswers) {
+  Run({"create table t (id number(38), s varchar2(10));"});
+  EXPECT_THAT(Written, HasSubstr("Table created."));
+  EXPECT_THAT(Run({"insert into t values (12345678901234567890123456789012345678, 'ééééééééé1');"}),
+              HasSubstr("1 row created."));
+  EXPECT_THAT(Select("* from t"), HasSubstr("12345678901234567890123456789012345678  ééééééééé1  \n"));
+  EXPECT_THAT(Run({"select id, s from t \\G;"}),
+              HasSubstr("ID: 12345678901234567890123456789012345678\n S: ééé"));
+  EXPECT_THAT(Run({"select * from nosuch;"}), HasSubstr("ORA-00942"));
+  EXPECT_THAT(Run({"select ename from emp where deptno = &dept and job = '&job'/1h;", "10", "CLERK"}),
+              HasSubstr("Enter value for dept : "));
+  EXPECT_THAT(Run({"desc emp;"}), HasSubstr("VARCHAR2(10)"));
+  EXPECT_THAT(Written, HasSubstr("8 rows selected"));
+  EXPECT_THAT(
+      Run({"begin", "  insert into t values (1, 'x');", "  insert into t values (2, 'y');", "end;", "/"}),
+      Not(HasSubstr("ORA-")));
+  EXPECT_THAT(Select("count(*) from t"), HasSubstr("3"));
+}
+
+TEST_F(SessionTest, AServerThatGoesAwayInMidFetch) {
+  StandInServer::Faults faults;
+  faults.cutAfterRows = 30;
+  Server.SetFaults(faults);
+  Run({"connect scott/tiger@" + Server.Address() + ";", "select a.empno from emp a, emp b/1h;", "desc emp;"});
+  EXPECT_THAT(Written, HasSubstr("ORA-03113"));
+  EXPECT_THAT(Written, HasSubstr("8 rows selected"));  // it came back
+}
+
+TEST_F(SessionTest, Scripts) {
+  Write("s.sql",
+        "rem don't stop\ncreate table s (n number);\ninsert into s values (1);\ninsert into nosuch values "
+        "(1);\n"
+        "connect scott/tiger@" +
+            Server.Address() + "\nselect n from s;\n");
+  Run({"@" + File("s.sql") + ";"});
+  EXPECT_THAT(Written, HasSubstr("insert into s values (1)\nScript executed\n\n"));
+  EXPECT_THAT(Written, HasSubstr("ORA-00942"));
+  EXPECT_THAT(Written, HasSubstr("connect s****/******@"));
+  EXPECT_THAT(Written, HasSubstr("1 rows selected"));
+  EXPECT_THAT(Run({"@nosuch.sql;"}), HasSubstr("File \"nosuch.sql\" not exists"));
+}
+
+TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
+  const AnsiString columns =
+      " (id number(38), n number, f binary_double, c char(5), v varchar2(60), nv nvarchar2(40), r raw(16), d "
+      "date,"
+      " ts timestamp, tz timestamp with time zone, iy interval year to month, ids interval day to second, cl "
+      "clob)";
+  Server.Execute("create table a" + columns);
+  Server.Execute("create table b" + columns);
+  Server.Execute(
+      "insert into a values (12345678901234567890123456789012345678, 0.1234567890123456789012345678901234567,"
+      " 0.1234567890123456789, 'ab', ' a \"quoted\", b ', '日本語 текст', hextoraw('00FF10'),"
+      " to_date('2024-02-29 13:14:15','YYYY-MM-DD HH24:MI:SS'), timestamp '2024-02-29 13:14:15.123456',"
+      " timestamp '2024-02-29 13:14:15.123456 +02:00', interval '1-2' year to month,"
+      " interval '3 04:05:06.789' day to second, 'a, \"clob\"')");
+  Server.Execute("insert into a (id, n, v) values (2, -0.00001, '(null')");
+  const AnsiString form =
+      " quote=chr(34) header=y dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"YYYY-MM-DD "
+      "HH24:MI:SS.FF9\"";
+  Run({"unload table=a exportclob=y datafile=" + File("a") + form + ";",
+       "load table=b delimiter=, datafile=" + File("a") + form + ";",
+       "unload table=b exportclob=y datafile=" + File("b") + form + ";"});
+  EXPECT_THAT(Written, HasSubstr("2 records\nLoad succeeded."));
+  EXPECT_THAT(
+      Read("a"),
+      HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
+                "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
+  EXPECT_EQ(Read("a"), Read("b"));
+
+  Run(
+      {"unload query=\"select ename, sal from emp where deptno=10\" quote=' quotestringonly=y "
+       "recorddelimiter=cr;"});
+  EXPECT_THAT(Written, HasSubstr("'CLARK',2450\r'KING',5000\r'MILLER',1300Unload succeeded. 3 records."));
+}
+
+TEST_F(SessionTest, LinesThatTheServerRefuses) {
+  Server.Execute("create table t (n number, s varchar2(3))");
+  Write("in", "1,a\nbad,b\n3,c\n4,\xFF\n5\n6,too long\n7,g\n");
+  const AnsiString load = "load table=t delimiter=, datafile=" + File("in") + " badfile=" + File("bad");
+  Run({load + ";"});
+  EXPECT_THAT(Written, HasSubstr("7 records\nLoad succeeded."));
+  EXPECT_THAT(Written, HasSubstr("Field data is not enough:  5"));
+  EXPECT_EQ(Read("bad"), "bad,b\r\n4,\xFF\r\n6,too long\r\n");
+  EXPECT_THAT(Select("listagg(n, ';') within group (order by n) l from t"), HasSubstr("1;3;7"));
+
+  Run({load + " errors=1 loadtype=replace;"});
+  EXPECT_THAT(Written, HasSubstr("Maxinum error count exceeded.\n\n4 records\nLoad failed."));
+  EXPECT_THAT(Select("listagg(n, ';') within group (order by n) l from t"), HasSubstr("1;3"));
+}
+
+TEST_F(SessionTest, AReplacingLoadThatBringsNothingInLeavesTheTable) {
+  Server.Execute("create table t (n number, s varchar2(3))");
+  Server.Execute("insert into t values (1, 'old')");
+  Write("header", "n,nosuch\n2,b\n");
+  Write("refused", "x,b\ny,c\n");
+  for (const char* file : {"header", "refused"}) {
+    const AnsiString header = AnsiString(file) == "header" ? " header=y" : "";
+    Run({"load table=t loadtype=replace delimiter=, datafile=" + File(file) + header + ";"});
+    EXPECT_THAT(Written, HasSubstr("Load failed.")) << file;
+    EXPECT_THAT(Select("s from t"), HasSubstr("old")) << file;
+  }
+}
+
+TEST_F(SessionTest, LoadReplacesRowsByKey) {
+  Server.Execute("create table t (n number, s varchar2(3))");
+  Server.Execute("insert into t values (1, 'old')");
+  Write("in", "N,S\n1,new\n2,(null)\n");
+  const AnsiString load =
+      "load table=t loadtype=update delimiter=, header=y datafile=" + File("in") + " updatekey=";
+  Run({load + "n;"});
+  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
+  EXPECT_THAT(Select("listagg(n || s, ';') within group (order by n) l from t"), HasSubstr("1new;2 "));
+  EXPECT_THAT(Run({load + "other;"}), HasSubstr("Load failed."));
+  EXPECT_THAT(Select("count(*) from t"), HasSubstr("2"));
+}
+
+TEST_F(SessionTest, LargeObjectsAsFiles) {
+  Server.Execute("create table docs (id varchar2(20), body blob)");
+  std::filesystem::create_directory(File("in"));
+  std::filesystem::create_directory(File("in/sub"));
+  AnsiString big(300000, '\0');
+  for (size_t i = 0; i < big.size(); ++i) big[i] = static_cast<char>(i * 7 + i / 256);
+  Write("in/1.pdf", big), Write("in/2.pdf", ""), Write("in/sub/3.x.PDF", "three"), Write("in/4.txt", "no");
+  Run({"importlob table=docs lobfield=body namefield=id fileext=pdf recursive=true folder=" + File("in") +
+       ";"});
+  EXPECT_THAT(Written, HasSubstr("Import completed. Total 3 records. Error 0 records."));
+  Server.Execute("update docs set id = '../' || id where id = '3'");
+  Run({"exportlob table=docs lobfield=body namefield=id fileext=pdf folder=" + File("out") + ";"});
+  EXPECT_THAT(Written, HasSubstr("Export succeeded. 3 records."));
+  EXPECT_TRUE(Read("out/1.pdf") == big);
+  EXPECT_EQ(Read("out/.._3.pdf"), "three");
+  Run({"exportlob table=docs lobfield=body where=\"id='1' or id='2'\" countpersub=1 folder=" + File("out") +
+       ";"});
+  EXPECT_TRUE(Read("out/1-1/1") == big);
+  EXPECT_TRUE(std::filesystem::exists(File("out/2-2/2")));
+}
+
+TEST_F(SessionTest, OneShotRunKeepsThePasswordOutOfTheLog) {
+  Write("t.csv", "1\n");
+  RunTervak({u"tervak", u"userid=scott/tiger@" + FromUtf8(Server.Address()), u"quit=y",
+             u"log=" + FromUtf8(File("log")), u"sql=select ename from emp where empno=7788/1h"});
+  EXPECT_THAT(Written, HasSubstr("SCOTT"));
+  EXPECT_THAT(Read("log"), HasSubstr("userid=s****/******@"));
+  EXPECT_THAT(Read("log") + Written, Not(HasSubstr("tiger")));
+}
+
+}  // namespace
+}  // namespace tervak
