@@ -24,11 +24,13 @@ TEST(MainQueue, RunsInOrderSkipsWhatWasTakenBackAndCarriesErrors) {
   std::vector<int> ran;
   int gone = 0;
   bool raised = false;
+  TEvent posted;
   std::thread worker([&] {
     EXPECT_FALSE(IsMainThread());
     PostToMain(nullptr, [&] { ran.push_back(1); });
     PostToMain(&gone, [&] { ran.push_back(99); });
     RemoveFromMainQueue(&gone);
+    posted.SetEvent();
     try {
       SynchronizeWithMain([&] {
         ran.push_back(2);
@@ -38,7 +40,8 @@ TEST(MainQueue, RunsInOrderSkipsWhatWasTakenBackAndCarriesErrors) {
       raised = true;
     }
   });
-  for (int i = 0; i < 100 && ran.size() < 2; ++i) {
+  posted.WaitFor();
+  for (int i = 0; i < 600 && ran.size() < 2; ++i) {
     WaitMainQueue(100);
     ProcessMainQueue();
   }
