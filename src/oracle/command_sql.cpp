@@ -60,11 +60,14 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
       param.CanBeOutput = !isInputPlace;
       continue;
     }
-    if (code < lxALL) continue;
+    if (code < lxALL) {
+      kindKnown = kindKnown || code != lxLeftBracket;
+      continue;
+    }
     if (code == lxCREATE || code == lxTRIGGER) break;  // :new and :old in there are no parameters
-    if (!kindKnown) {
+    if (!kindKnown) {  // the first word tells: GRANT SELECT is no query
       SQLType = KindOf(code);
-      kindKnown = SQLType != stOther || code == lxBEGIN || code == lxDECLARE || code == lxEXPLAIN;
+      kindKnown = true;
     } else if (code == lxRETURNING) {
       returning = SQLType == stInsert || SQLType == stUpdate;
     } else if (code == lxFROM || code == lxSET || code == lxWHERE) {

@@ -78,6 +78,7 @@ TEST_F(SessionTest, StatementsAndTheirAnswers) {
   EXPECT_THAT(Run({"select * from nosuch;"}), HasSubstr("ORA-00942"));
   EXPECT_THAT(Run({"select ename from emp where deptno = &dept and job = '&job'/1h;", "10", "CLERK"}),
               HasSubstr("Enter value for dept : "));
+  EXPECT_THAT(Run({"grant select on emp to hr;"}), HasSubstr("Grant succeeded."));
   EXPECT_THAT(Run({"desc emp;"}), HasSubstr("VARCHAR2(10)"));
   EXPECT_THAT(Written, HasSubstr("8 rows selected"));
   EXPECT_THAT(
