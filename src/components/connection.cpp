@@ -216,7 +216,7 @@ void TCustomDAConnection::SetConnected(bool value) {
     FConnectCount = Connected() ? count : count - 1;
     throw;
   }
-  FConnectCount = count;
+  FConnectCount = std::max(count, FConnectCount + 1);  // clients may have begun uses of their own
 }
 
 void TCustomDAConnection::DoConnect(bool prompt) {
@@ -280,7 +280,7 @@ void TCustomDAConnection::InternalConnect() {
     FShouldShowPrompt = !Connected();
     throw;
   }
-  FConnectCount = count;
+  FConnectCount = std::max(count, FConnectCount + 1);  // clients may have begun uses of their own
   FShouldShowPrompt = !Connected();
 }
 

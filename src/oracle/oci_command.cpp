@@ -93,6 +93,7 @@ void TOCICommand::Prepare() {
   if (GetCursorState() != csInactive) return;
   if (FOptions.StatementCache && Connection().Options().StatementCache)
     throw Exception(u"Statement cache is not supported in Direct mode");
+  if (ChangeNotification) throw Exception(u"Change notification is not supported in Direct mode");
 
   FSvcCtx = Connection().SvcCtx();
   FRowsProcessed = FErrorOffset = 0;

@@ -73,7 +73,9 @@ class TOCICommand : public TCRCommand {
   bool GetProp(int propId, Variant& value) override;
   const TOCICommandOptions& Options() const { return FOptions; }
   int GetSQLType() const { return FLastSQLType; }  // outlives the statement
-  String GetRowId();                               // of the row that the last execution touched
+  // To be told when what a query gave changes. Refused at Prepare: it needs an Oracle client.
+  bool ChangeNotification = false;
+  String GetRowId();  // of the row that the last execution touched
   TOraParamDesc& Param(int index) const { return static_cast<TOraParamDesc&>(Params[index]); }
 
   // --- For the record set

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "oracle/oci_alerter.h"
 #include "oracle/oci_command.h"
+#include "oracle/oci_loader.h"
 #include "oracle/oci_metadata.h"
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_transaction.h"
@@ -60,6 +62,8 @@ TCRCommandClass TOCIConnection::GetCommandClass() const { return &TOCICommand::C
 const TCRRecordSetClass& TOCIConnection::GetRecordSetClass() const { return TOCIRecordSetClass::Get(); }
 TCRTransactionClass TOCIConnection::GetTransactionClass() const { return &TOCITransaction::Class; }
 TCRMetaDataClass TOCIConnection::GetMetaDataClass() const { return &TOCIMetaData::Class; }
+TCRLoaderClass TOCIConnection::GetLoaderClass() const { return &TOCILoader::Class; }
+TCRAlerterClass TOCIConnection::GetAlerterClass() const { return &TOCIAlerter::Class; }
 Own<TCRMapRules> TOCIConnection::CreateMapRules() const { return New<TOraMapRules>(); }
 
 Ref<TSharedObject> TOCIConnection::CreateObject(TDataTypeCode dataType, TCRTransaction*) {

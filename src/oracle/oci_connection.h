@@ -73,6 +73,8 @@ class TOCIConnection : public TCRConnection {
   const TCRRecordSetClass& GetRecordSetClass() const override;
   TCRTransactionClass GetTransactionClass() const override;
   TCRMetaDataClass GetMetaDataClass() const override;
+  TCRLoaderClass GetLoaderClass() const override;
+  TCRAlerterClass GetAlerterClass() const override;
   Own<TCRMapRules> CreateMapRules() const override;
   Ref<TSharedObject> CreateObject(TDataTypeCode dataType, TCRTransaction* transaction) override;
 

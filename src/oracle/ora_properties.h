@@ -62,6 +62,15 @@ enum TOraPropertyId : int {
   prDeferredLobRead = 1007,  // LOBs are read when they are first needed
   prHideRowId = 1069,        // kept for the layers above
 
+  // Loader
+  prDirectPath = 1059,
+
+  // Alerter; times in seconds
+  prAlertTimeOut = 1061,
+  prAlertInterval = 1062,
+  prAlertEventType = 1063,  // a TOraEventType
+  prAlertSelfEvents = 1064,
+
   // Transaction
   prInactiveTimeOut = 1028,
   prResumeTimeOut = 1029,

@@ -256,6 +256,7 @@ Engine::Engine(std::shared_ptr<Database> database, const std::string& u, std::fu
 }
 
 Engine::~Engine() {
+  FDatabase->FEvents.Remove(this, "");
   for (auto& [sql, s] : FCache) sqlite3_finalize(s);
   FLobs.reset();
   sqlite3_close_v2(FDb);
@@ -456,8 +457,11 @@ void Engine::Commit() {
   transactionId.clear();
   FSavepoints.clear();
   if (!sqlite3_get_autocommit(FDb)) Exec("COMMIT");
+  for (auto& alert : FSignalled) FDatabase->FEvents.Signal(alert);
+  FSignalled.clear();
 }
 void Engine::Rollback() {
+  FSignalled.clear();
   transactionId.clear();
   FSavepoints.clear();
   if (sqlite3_get_autocommit(FDb)) return;

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "server/catalogue.h"
+#include "server/events.h"
 #include "server/functions.h"
 #include "server/server.h"
 #include "server/syntax.h"
@@ -37,6 +38,7 @@ class Database {
   const StandInServer::Options FOptions;
   std::recursive_mutex FDdl;  // one DDL statement at a time
   std::atomic<int> FNextId{70000};
+  Events FEvents;
   std::mutex FUsersLock;
   std::map<std::string, std::string> FUsers;
 
@@ -133,6 +135,9 @@ class Engine final : public Context {
   [[noreturn]] void Fail(const Object* table = nullptr);  // SQLite's error as the server's
   bool Interrupted() const { return FInterrupted && FInterrupted(); }
   std::vector<std::string> FSessionChanges;  // NLS settings changed by the last call
+  std::vector<Alert> FSignalled;             // alerts that go out with the commit
+  std::vector<PipeItem> FPacked;             // the message that is being put together
+  std::deque<PipeItem> FReceived;            // what is left of the last one
 
  private:
   friend class Rows;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "server/engine.h"
 #include "server/logon.h"
@@ -80,6 +81,7 @@ class Interpreter final : public Names {
   bool TypeOfVariable(const std::string& name, Type& type) const override {
     if (name == "SQLCODE") return type = NumberType(), true;
     if (name == "SQLERRM") return type = TextType(512), true;
+    if (name == "DBMS_PIPE.NEXT_ITEM_TYPE") return type = NumberType(), true;
     SlotPtr s = Find(name);
     if (!s || s->record || s->type.kind == Kind::Table || s->type.kind == Kind::Cursor) return false;
     type = s->type;
@@ -111,6 +113,7 @@ class Interpreter final : public Names {
     SlotPtr t = Find(name);
     if (t && t->type.kind == Kind::Table && !e.args.empty()) return type = t->element, true;
     if (name == "SQLERRM") return type = TextType(512), true;
+    if (e.qualifier == "DBMS_PIPE") return type = NumberType(), true;
     const Variable* header = nullptr;
     Code body;
     if (FindSubprogram(e, header, body, FHold)) return type = header->type, type.kind != Kind::Null;
@@ -138,6 +141,14 @@ class Interpreter final : public Names {
       return Decimal(FErrors.empty() ? 0 : FErrors.back().code == 1403 ? 100 : -FErrors.back().code).Wire();
     if (p.variable == "SQLERRM")
       return std::string(FErrors.empty() ? "ORA-0000: normal, successful completion" : FErrors.back().what());
+    if (p.variable == "DBMS_PIPE.NEXT_ITEM_TYPE") {
+      Kind kind = FEngine.FReceived.empty() ? Kind::Null : FEngine.FReceived.front().kind;
+      return Decimal(kind == Kind::Number    ? 6
+                     : kind == Kind::Varchar ? 9
+                     : kind == Kind::Date    ? 12
+                                             : 0)
+          .Wire();
+    }
     return Find(p.variable)->value;
   }
   ValueOf Values() {
@@ -561,6 +572,7 @@ class Interpreter final : public Names {
       if (slot && !slot->fetched) return {};
       return flag(slot && slot->found == (e.name == "%FOUND"));
     }
+    if (e.qualifier == "DBMS_PIPE") return CallPipe(e);
     SlotPtr t = Find(e.qualifier);
     if (t && t->type.kind == Kind::Table) {
       if (e.name == "COUNT") return Decimal(static_cast<int64_t>(t->items.size())).Wire();
@@ -571,6 +583,65 @@ class Interpreter final : public Names {
     if (SlotPtr item = Element(e, false)) return item->value;
     Type type;
     return CallSubprogram(e, &type);
+  }
+
+  // Waits until `take` has something; false when the time is over. A time without limit is cut.
+  bool Wait(int64_t seconds, const std::function<bool()>& take) {
+    for (int64_t left = std::min<int64_t>(seconds, 600) * 500; !take(); --left) {
+      if (FEngine.Interrupted()) Raise(1013);
+      if (left <= 0) return false;
+      usleep(2000);
+    }
+    return true;
+  }
+
+  Datum CallPipe(const Expr& e) {
+    Events& events = FEngine.database().FEvents;
+    std::string pipe = Upper(Text(*e.args.at(0)));
+    if (e.name == "SEND_MESSAGE") {
+      events.Send(pipe, std::exchange(FEngine.FPacked, {}));
+      return Decimal(0).Wire();
+    }
+    if (e.name != "RECEIVE_MESSAGE") throw OraError(904, "identifier '" + e.name + "' must be declared");
+    bool received = Wait(e.args.size() > 1 ? Integer(*e.args[1]) : INT64_MAX, [&] {
+      auto message = events.Receive(pipe);
+      if (message) FEngine.FReceived.assign(message->begin(), message->end());
+      return message.has_value();
+    });
+    return Decimal(received ? 0 : 1).Wire();
+  }
+
+  // True when it was one of theirs.
+  bool CallEvents(const std::string& name, const Expr& e) {
+    Events& events = FEngine.database().FEvents;
+    if (name == "DBMS_ALERT.REGISTER") return events.Register(&FEngine, Upper(Text(*e.args.at(0)))), true;
+    if (name == "DBMS_ALERT.REMOVE") return events.Remove(&FEngine, Upper(Text(*e.args.at(0)))), true;
+    if (name == "DBMS_ALERT.SIGNAL")
+      return FEngine.FSignalled.push_back({Upper(Text(*e.args.at(0))), Text(*e.args.at(1))}), true;
+    if (name == "DBMS_ALERT.WAITANY") {
+      std::optional<Alert> alert;
+      Wait(Integer(*e.args.at(3)), [&] { return (alert = events.Take(&FEngine)).has_value(); });
+      Assign(*e.args[0], alert ? Datum(alert->name) : Datum(), TextType(30));
+      Assign(*e.args[1], alert ? Datum(alert->message) : Datum(), TextType(1800));
+      Assign(*e.args[2], Decimal(alert ? 0 : 1).Wire(), NumberType());
+      return true;
+    }
+    if (name == "DBMS_PIPE.PACK_MESSAGE") {
+      Type t;
+      Datum v = Evaluate(*e.args.at(0), &t);
+      Kind kind = t.kind == Kind::Number || t.kind == Kind::Date ? t.kind : Kind::Varchar;
+      if (v) FEngine.FPacked.push_back({kind, ConvertValue(*v, t.kind, kind, FEngine)});
+      return true;
+    }
+    if (name == "DBMS_PIPE.UNPACK_MESSAGE") {
+      if (FEngine.FReceived.empty())
+        throw OraError(6556, "the pipe is empty, cannot fulfill the unpack_message request");
+      PipeItem item = FEngine.FReceived.front();
+      FEngine.FReceived.pop_front();
+      Assign(*e.args.at(0), item.value, item.kind == Kind::Varchar ? TextType(4000) : TypeOf(item.kind));
+      return true;
+    }
+    return false;
   }
 
   struct Described {
@@ -744,6 +815,8 @@ class Interpreter final : public Names {
       }
       return;
     }
+    if (name.starts_with("DBMS_ALERT.") || name.starts_with("DBMS_PIPE."))
+      if (CallEvents(name, e)) return;
     if (name == "DBMS_DESCRIBE.DESCRIBE_PROCEDURE") return needs(15), Describe(e);
     Lobs& lobs = *FEngine.lobs;
     if (name == "DBMS_LOB.TRIM") {

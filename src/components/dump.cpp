@@ -1,0 +1,248 @@
+#include "components/dump.h"
+
+#include "common/hex.h"
+#include "components/implicit_use.h"
+#include "components/metadata_dataset.h"
+
+namespace tervak {
+
+// --- Settings
+
+void TDADump::SetConnection(TCustomDAConnection* connection) {
+  if (connection == FConnection) return;
+  if (FConnection) RemoveFreeNotification(FConnection);
+  FConnection = connection;
+  if (connection) FreeNotification(connection);
+}
+
+void TDADump::Notification(TComponent* component, TOperation operation) {
+  if (operation == TOperation::Remove && component == FConnection) FConnection = nullptr;
+  TComponent::Notification(component, operation);
+}
+
+void TDADump::AssignTo(TPersistent& target) const {
+  auto* other = dynamic_cast<TDADump*>(&target);
+  if (!other) return TComponent::AssignTo(target);
+  other->TableNames = TableNames;
+  other->SetConnection(FConnection);
+  other->SQL = SQL;
+  other->GenerateHeader = GenerateHeader;
+  other->AddDrop = AddDrop;
+  other->QuoteNames = QuoteNames;
+  other->CompleteInsert = CompleteInsert;
+}
+
+// --- Values
+
+void TDADump::AppendText(String& line, StringView text) const {
+  line += u'\'';
+  for (size_t at = 0;;) {
+    const size_t next = text.find(u'\'', at);
+    line += text.substr(at, next - at);
+    if (next == StringView::npos) break;
+    line += u"''";
+    at = next + 1;
+  }
+  line += u'\'';
+}
+
+void TDADump::AppendValue(String& line, TField& field, String& buffer) const {
+  static const TFormatSettings settings;  // "." and ":", whatever the program shows
+  if (field.IsNull()) {
+    line += u"NULL";
+    return;
+  }
+  const auto quote = [&](StringView text) { TDADump::AppendText(line, text); };
+  const auto quoteTime = [&](const char16_t* format) {
+    quote(FormatDateTime(format, field.AsDateTime(), settings));
+  };
+  switch (field.DataType()) {
+    case ftSmallint:
+    case ftInteger:
+    case ftWord:
+    case ftByte:
+    case ftShortint:
+    case ftLongWord:
+    case ftAutoInc:
+    case ftLargeint:
+      line += IntToStr(field.AsLargeInt());
+      break;
+    case ftBoolean:
+      line += field.AsBoolean() ? u"-1" : u"0";
+      break;
+    case ftFloat:
+    case ftSingle:
+    case ftExtended:
+      line += FloatToStr(field.AsFloat(), 15, settings);
+      break;
+    case ftCurrency:
+    case ftBCD:
+      line += CurrToStr(field.AsCurrency(), settings);
+      break;
+    case ftFMTBcd:
+      line += BcdToStr(field.AsBCD(), settings);
+      break;
+    case ftDate:
+      quoteTime(u"yyyy-mm-dd");
+      break;
+    case ftTime:
+      quoteTime(u"hh:nn:ss");
+      break;
+    case ftDateTime:
+      quoteTime(u"yyyy-mm-dd hh:nn:ss");
+      break;
+    case ftTimeStamp: {
+      const TSQLTimeStamp value = field.AsSQLTimeStamp();
+      quote(SQLTimeStampToStr(value.Fractions ? u"yyyy-mm-dd hh:nn:ss.zzz" : u"yyyy-mm-dd hh:nn:ss", value,
+                              settings));
+      break;
+    }
+    case ftBytes:
+    case ftVarBytes:
+    case ftBlob:
+    case ftGraphic:
+    case ftTypedBinary:
+    case ftOraBlob:
+      line += u'\'';
+      AppendHex(line, field.AsBytes());
+      line += u'\'';
+      break;
+    default:
+      field.ReadText(buffer);
+      AppendText(line, buffer);
+  }
+}
+
+// --- Backup
+
+void TDADump::Add(StringView line) {
+  if (!FStream) {
+    SQL.Add(String(line));
+    return;
+  }
+  AnsiString text = WideToAnsi(line);
+  text += "\r\n";
+  FStream->WriteExact(text.data(), text.size());
+}
+
+void TDADump::BackupToStream(TStream& stream, const String& query) {
+  struct TUse {
+    TStream*& Stream;
+    ~TUse() { Stream = nullptr; }
+  } const use{FStream};
+  FStream = &stream;
+  BackupQuery(query);
+}
+
+void TDADump::BackupToFile(const String& name, const String& query) {
+  TFileStream stream(name, TFileMode::Create);
+  BackupToStream(stream, query);
+}
+
+void TDADump::BackupQuery(const String& text) {
+  const String query = Trim(text);
+  if (!query.empty() && TableNames.Count() > 1)
+    throw Exception(u"To execute BackupQuery TableNames must have not more than one table");
+  TImplicitUse use(FConnection);
+  struct TUpdate {
+    TStrings& Lines;
+    explicit TUpdate(TStrings& lines) : Lines(lines) { Lines.BeginUpdate(); }
+    ~TUpdate() { Lines.EndUpdate(); }
+  } const update(SQL);
+  SQL.Clear();
+  if (GenerateHeader) {
+    TStrings header;
+    header.SetText(GetHeader());
+    for (size_t i = 0; i < header.Count(); ++i) Add(header[i]);
+  }
+  if (!query.empty()) return BackupTable({}, query, 1, 1);
+
+  const TSQLInfo& sqlInfo = FConnection->InternalConnection()->GetSQLInfo();
+  std::vector<String> names;
+  if (TableNames.Count() > 0) {
+    for (size_t i = 0; i < TableNames.Count(); ++i)
+      names.push_back(sqlInfo.NormalizeName(TableNames[i], QuoteNames, false));
+  } else {
+    Made<TDAMetaData> tables;
+    tables.SetConnection(FConnection);
+    tables.SetMetaDataKind(u"tables");
+    tables.Restrictions().SetText(u"SCOPE=LOCAL\nTABLE_TYPE=TABLE");
+    for (tables.Open(); !tables.Eof(); tables.Next()) {
+      const String name = tables.FieldByName(u"TABLE_NAME").AsString();
+      names.push_back(QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name));
+    }
+  }
+  for (size_t i = 0; i < names.size(); ++i)
+    BackupTable(names[i], {}, static_cast<int>(i) + 1, static_cast<int>(names.size()));
+}
+
+void TDADump::BackupTable(String table, const String& query, int number, int count) {
+  const Own<TCustomDADataSet> data = FConnection->CreateDataSet();
+  data->SetReadOnly(true);
+  data->SetUniDirectional(true);
+  data->Options.QueryRecCount = static_cast<bool>(OnBackupProgress);
+  data->Options.SetEnableFMTBCD(true);  // numbers keep their digits
+  data->SetSQL(query.empty() ? u"SELECT * FROM " + table : query);
+  data->Open();
+
+  const TSQLInfo& sqlInfo = data->GetSQLInfo();
+  if (table.empty()) {
+    const TCRTablesInfo& tables = data->RecordSet()->TablesInfo();
+    if (tables.Count() != 1) throw Exception(u"Query must contain one table");
+    table = sqlInfo.NormalizeName(tables[0].TableName, QuoteNames, false);
+  }
+  Add({});
+  if (AddDrop) Add(u"DELETE FROM " + table + u";");
+
+  String prefix = u"INSERT INTO " + table;
+  if (CompleteInsert || !query.empty()) {
+    const char16_t* separator = u"(";
+    for (const TField* field : data->Fields()) {
+      prefix += separator +
+                (QuoteNames ? sqlInfo.Quote(field->FieldName()) : sqlInfo.QuoteIfNeed(field->FieldName()));
+      separator = u", ";
+    }
+    prefix += u")";
+  }
+  prefix += u" VALUES (";
+  const int64_t total = data->GetRecordCount();
+  String line, buffer;
+  for (int64_t row = 1; !data->Eof(); data->Next(), ++row) {
+    line = prefix;
+    for (TField* field : data->Fields()) {
+      if (line.size() > prefix.size()) line += u", ";
+      AppendValue(line, *field, buffer);
+    }
+    line += u");";
+    Add(line);
+    if (OnBackupProgress)
+      OnBackupProgress(*this, table, number, count, static_cast<int>(row * 100 / std::max(total, row)));
+  }
+}
+
+// --- Restore
+
+void TDADump::RestoreFromFile(const String& name) {
+  TStrings lines;
+  lines.LoadFromFile(name);
+  RestoreText(lines.Text());
+}
+
+void TDADump::RestoreText(const String& text) {
+  const Own<TDAScript> script = CreateScript();
+  script->SetConnection(FConnection);
+  script->ScanParams = false;
+  script->SetSQL(text);
+  script->AfterExecute = [&](TDAScript& s, const String&) {
+    if (OnRestoreProgress)
+      OnRestoreProgress(*this,
+                        static_cast<int>((s.Place().EndPos + 1) * 100 / static_cast<int64_t>(text.size())));
+  };
+  if (OnError)
+    script->OnError = [&](TDAScript&, Exception& error, const String& sql, TErrorAction& action) {
+      OnError(*this, error, sql, action);
+    };
+  script->Execute();
+}
+
+}  // namespace tervak

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "components/script.h"
+
+namespace tervak {
+
+// Writes tables, or the result of a query, as SQL that puts the rows back.
+//
+// A dump begins with the provider's header. Then comes for each table an empty line, a DELETE, and an INSERT
+// for every row. Binary values are written as hexadecimal text.
+class TDADump : public TComponent {
+ public:
+  explicit TDADump(TComponent* owner = nullptr) : TComponent(owner) {}
+
+  TCustomDAConnection* Connection() const { return FConnection; }
+  void SetConnection(TCustomDAConnection* connection);
+  TStrings TableNames;  // none: all tables of the current schema
+  TStrings SQL;         // the dump, unless it goes to a stream
+
+  bool GenerateHeader = true;
+  bool AddDrop = true;          // the DELETE
+  bool QuoteNames = false;      // all of them; otherwise those that need it
+  bool CompleteInsert = false;  // with column names; a query's rows always have them
+
+  void Backup() { BackupQuery({}); }
+  // "Query must contain one table", whose rows it then writes.
+  void BackupQuery(const String& query);
+  void BackupToStream(TStream& stream, const String& query = {});
+  void BackupToFile(const String& name, const String& query = {});
+  void Restore() { RestoreText(SQL.Text()); }
+  void RestoreFromFile(const String& name);
+
+  std::function<void(TDADump&, const String& table, int number, int count, int percent)> OnBackupProgress;
+  std::function<void(TDADump&, int percent)> OnRestoreProgress;
+  std::function<void(TDADump&, Exception&, const String& sql, TErrorAction&)> OnError;  // while restoring
+
+ protected:
+  void Notification(TComponent* component, TOperation operation) override;
+  void AssignTo(TPersistent& target) const override;
+
+  virtual Own<TDAScript> CreateScript() = 0;
+  virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
+  // Appends a text as a literal. The base leaves line breaks as they are.
+  virtual void AppendText(String& line, StringView text) const;
+
+ private:
+  void Add(StringView line);
+  void AppendValue(String& line, TField& field, String& buffer) const;
+  void BackupTable(String table, const String& query, int number, int count);
+  void RestoreText(const String& text);
+
+  TCustomDAConnection* FConnection = nullptr;
+  TStream* FStream = nullptr;  // while a backup goes there
+};
+
+}  // namespace tervak

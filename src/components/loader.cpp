@@ -1,0 +1,153 @@
+#include "components/loader.h"
+
+#include "runtime/dataset.h"
+
+namespace tervak {
+
+void TDAColumn::AssignTo(TPersistent& target) const {
+  auto* other = dynamic_cast<TDAColumn*>(&target);
+  if (!other) return TCollectionItem::AssignTo(target);
+  other->Name = Name;
+  other->FieldType = FieldType;
+}
+
+// --- Settings
+
+void TDALoader::SetConnection(TCustomDAConnection* connection) {
+  if (connection == FConnection) return;
+  if (FConnection) RemoveFreeNotification(FConnection);
+  FConnection = connection;
+  if (connection) FreeNotification(connection);
+}
+
+void TDALoader::SetTransaction(TDATransaction* transaction) {
+  if (transaction == FTransaction) return;
+  if (FTransaction) RemoveFreeNotification(FTransaction);
+  FTransaction = transaction;
+  if (transaction) FreeNotification(transaction);
+}
+
+void TDALoader::Notification(TComponent* component, TOperation operation) {
+  if (operation == TOperation::Remove) {
+    if (component == FConnection) FConnection = nullptr;
+    if (component == FTransaction) FTransaction = nullptr;
+  }
+  TComponent::Notification(component, operation);
+}
+
+void TDALoader::AssignTo(TPersistent& target) const {
+  auto* other = dynamic_cast<TDALoader*>(&target);
+  if (!other) return TComponent::AssignTo(target);
+  other->SetConnection(FConnection);
+  other->SetTransaction(FTransaction);
+  other->TableName = TableName;
+  other->FColumns.Assign(FColumns);
+  other->AutoCommit = AutoCommit;
+  other->QuoteNames = QuoteNames;
+  other->ResetValues = ResetValues;
+}
+
+// --- The provider's loader
+
+TCRLoader& TDALoader::InternalLoader() {
+  if (!FConnection) DatabaseError(u"Connection is not defined");
+  FConnection->CreateInternalConnection();
+  const TCRLoaderClass loaderClass = FConnection->InternalConnection()->GetLoaderClass();
+  if (!FLoader || loaderClass != FLoaderClass) {
+    FLoader = loaderClass.Make();
+    FLoaderClass = loaderClass;
+  }
+  return *FLoader;
+}
+
+TImplicitUse TDALoader::BeginLoad() {
+  TImplicitUse use(FConnection, FTransaction);
+  TCRLoader& loader = InternalLoader();
+  loader.SetConnection(FConnection->InternalConnection());
+  loader.SetTransaction(use.ProviderTransaction());
+  loader.TableName = TableName;
+  loader.SetProp(prAutoCommit, AutoCommit);
+  loader.SetProp(prQuoteNames, QuoteNames);
+  loader.SetProp(prResetValues, ResetValues);
+  return use;
+}
+
+void TDALoader::CreateColumns() {
+  const TImplicitUse use = BeginLoad();
+  ReadColumns();
+}
+
+void TDALoader::ReadColumns() {
+  FLoader->CreateColumns();
+  FColumns.BeginUpdate();
+  FColumns.Clear();
+  for (const TCRLoaderColumn& column : FLoader->Columns) {
+    auto& added = static_cast<TDAColumn&>(*FColumns.Add());
+    added.Name = column.Name;
+    added.FieldType = FConnection->GetFieldTypeMap().GetFieldType(column.DataType);
+  }
+  FColumns.EndUpdate();
+}
+
+// The provider's columns in the order of these. What the table says of them stays, unless the type is
+// another.
+void TDALoader::WriteColumns() {
+  FLoader->CreateColumns();
+  const TFieldTypeMap& types = FConnection->GetFieldTypeMap();
+  std::vector<TCRLoaderColumn> columns;
+  for (int i = 0; i < static_cast<int>(FColumns.Count()); ++i) {
+    const TDAColumn& column = Column(i);
+    const int found = FLoader->FindColumn(column.Name);
+    if (found >= 0 &&
+        types.GetFieldType(FLoader->Columns[static_cast<size_t>(found)].DataType) == column.FieldType)
+      columns.push_back(FLoader->Columns[static_cast<size_t>(found)]);
+    else
+      columns.push_back({.Name = column.Name, .DataType = types.GetDataType(column.FieldType)});
+  }
+  FLoader->Columns = std::move(columns);
+}
+
+// --- Loading
+
+void TDALoader::PutColumnData(int column, int row, const Variant& value) {
+  InternalLoader().PutColumnData(column, row, value);
+}
+
+void TDALoader::PutData() {
+  Variant value;
+  for (int row = 1;; ++row)
+    for (int column = 0; column < static_cast<int>(FColumns.Count()); ++column) {
+      if (ResetValues) value.Clear();
+      bool eof = false;
+      OnGetColumnData(*this, Column(column), row, value, eof);
+      if (eof) {
+        if (column > 0) FLoader->DiscardRow();
+        return;
+      }
+      FLoader->PutColumnData(column, row, value);
+    }
+}
+
+void TDALoader::Load() {
+  TImplicitUse use = BeginLoad();
+  if (FColumns.Count() == 0)
+    ReadColumns();
+  else
+    WriteColumns();
+  try {
+    FLoader->Prepare();
+    if (OnPutData)
+      OnPutData(*this);
+    else if (OnGetColumnData)
+      PutData();
+    FLoader->DoLoad();
+    use.Commit(AutoCommit);
+  } catch (...) {
+    Quietly([&] { FLoader->Finish(); });
+    throw;
+  }
+  FLoader->Finish();
+  use.End();
+}
+
+}  // namespace tervak

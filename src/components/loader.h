@@ -1,0 +1,76 @@
+#pragma once
+
+#include "components/implicit_use.h"
+#include "provider/loader.h"
+
+namespace tervak {
+
+class TDAColumn : public TCollectionItem {
+ public:
+  using TCollectionItem::TCollectionItem;
+  String GetDisplayName() const override { return Name; }
+
+  String Name;
+  TFieldType FieldType = ftString;
+
+ protected:
+  void AssignTo(TPersistent& target) const override;
+};
+
+// Loads many rows into one table, fast.
+//
+//   Made<TDALoader> loader;
+//   loader.SetConnection(&connection);
+//   loader.TableName = u"EMP";
+//   loader.OnPutData = [&](TDALoader& l) {
+//     for (int row = 1; row <= 1000; ++row) l.PutColumnData(0, row, row);
+//   };
+//   loader.Load();
+//
+// Or OnGetColumnData is asked for every value, until it says that there are no more rows.
+class TDALoader : public TComponent {
+ public:
+  explicit TDALoader(TComponent* owner = nullptr) : TComponent(owner) {}
+
+  TCustomDAConnection* Connection() const { return FConnection; }
+  void SetConnection(TCustomDAConnection* connection);
+  TDATransaction* Transaction() const { return FTransaction; }
+  void SetTransaction(TDATransaction* transaction);
+
+  String TableName;
+  TCollection& Columns() { return FColumns; }  // of TDAColumn; none: all of the table
+  TDAColumn& Column(int index) const {
+    return static_cast<TDAColumn&>(*FColumns.Item(static_cast<size_t>(index)));
+  }
+  void CreateColumns();  // fills Columns from the table
+
+  bool AutoCommit = true;   // with the connection's
+  bool QuoteNames = false;  // column names are taken as they are written
+  bool ResetValues = true;  // OnGetColumnData starts with no value; else with the one before
+  // The provider's loader, for options of its own. Raises without a connection.
+  TCRLoader& InternalLoader();
+
+  void Load();
+  void PutColumnData(int column, int row, const Variant& value);  // rows count from 1, columns from 0
+
+  std::function<void(TDALoader&)> OnPutData;
+  std::function<void(TDALoader&, TDAColumn& column, int row, Variant& value, bool& eof)> OnGetColumnData;
+
+ protected:
+  void Notification(TComponent* component, TOperation operation) override;
+  void AssignTo(TPersistent& target) const override;
+
+ private:
+  TImplicitUse BeginLoad();
+  void ReadColumns();
+  void WriteColumns();
+  void PutData();
+
+  TCustomDAConnection* FConnection = nullptr;
+  TDATransaction* FTransaction = nullptr;
+  Made<TCollection> FColumns{[](TCollection* collection) { return New<TDAColumn>(collection); }};
+  Own<TCRLoader> FLoader;
+  TCRLoaderClass FLoaderClass;
+};
+
+}  // namespace tervak

@@ -1,0 +1,100 @@
+#include "oracle/oci_loader.h"
+
+#include "oracle/oci_sql_info.h"
+
+namespace tervak {
+
+constexpr int kBatchRows = 200;
+
+const TCRLoaderClass::Record TOCILoader::Class{"TOCILoader", nullptr, MakerOf<TOCILoader, TCRLoader>};
+
+void TOCILoader::AfterConstruction() {
+  TCRLoader::AfterConstruction();
+  SkipReadOnlyFields = false;
+}
+
+bool TOCILoader::SetProp(int propId, const Variant& value) {
+  if (propId != prDirectPath) return TCRLoader::SetProp(propId, value);
+  FDirectPath = value.ToBoolean();
+  return true;
+}
+
+bool TOCILoader::GetProp(int propId, Variant& value) {
+  if (propId != prDirectPath) return TCRLoader::GetProp(propId, value);
+  value = FDirectPath;
+  return true;
+}
+
+static bool HasSize(TDataTypeCode type) {
+  switch (type) {
+    case dtBlob:
+    case dtMemo:
+    case dtWideMemo:
+    case dtOraBlob:
+    case dtOraClob:
+    case dtWideOraClob:
+    case dtNClob:
+      return false;
+    default:
+      return true;
+  }
+}
+
+void TOCILoader::DoPrepare() {
+  if (FDirectPath) throw Exception(u"Direct path loading is not supported in Direct mode");
+  String columns, values;
+  for (const TCRLoaderColumn& column : Columns) {
+    const String name = OracleSQLInfo().NormalizeName(column.Name, FQuoteNames, false);
+    columns += (columns.empty() ? u"" : u", ") + name;
+    values += (values.empty() ? u":" : u", :") + name;
+  }
+  Own<TOCICommand> insert = New<TOCICommand>();
+  insert->SetConnection(FConnection);
+  insert->SetProp(prAutoCommit, FAutoCommit);
+  insert->SetProp(prTemporaryLobUpdate, true);
+  insert->SetSQL(u"INSERT INTO " + TableName + u"(" + columns + u") VALUES (" + values + u")");
+  Assert(insert->Params.Count() == static_cast<int>(Columns.size()), "Two columns have the same name");
+  for (size_t i = 0; i < Columns.size(); ++i) {
+    const TCRLoaderColumn& column = Columns[i];
+    TOraParamDesc& param = insert->Param(static_cast<int>(i));
+    // A NUMBER that is read as a double is written with all its digits.
+    const bool isNumber = column.DataType == dtFloat &&
+                          (column.SubDataType == dtNumber || column.SubDataType == dtNumberFloating);
+    param.SetDataType(isNumber ? TDataTypeCode{dtNumber} : column.DataType);
+    param.SetParamType(pdInput);
+    param.SetNational(column.National);
+    if (HasSize(column.DataType)) param.SetSize(column.Size > 0 ? column.Size : 20);
+    param.SetArraySize(kBatchRows);
+  }
+  insert->Prepare();
+  FInsert = std::move(insert);
+}
+
+void TOCILoader::DoPutColumnData(int column, int row, const Variant& value) {
+  if (row > FLoadedRows + kBatchRows) DoLoad();
+  FInsert->Param(column).SetItemValue(row - FLoadedRows - 1, value);
+}
+
+void TOCILoader::DoLoad() {
+  const int rows = FLastRow - FLoadedRows;
+  if (rows == 0) return;
+  FInsert->ExecuteBatch(rows);
+  FLoadedRows = FLastRow;
+  // What the next rows leave out is null, and objects that were sent are not written to again.
+  for (int i = 0; i < FInsert->Params.Count(); ++i) {
+    TOraParamDesc& param = FInsert->Param(i);
+    for (int row = 0; row < rows; ++row) {
+      if (param.GetItemObject(row))
+        param.SetItemObject(row, nullptr);
+      else
+        param.SetItemNull(row, true);
+    }
+  }
+}
+
+void TOCILoader::Finish() {
+  FInsert.reset();
+  TCRLoader::Finish();
+}
+
+}  // namespace tervak

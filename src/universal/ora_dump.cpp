@@ -1,0 +1,41 @@
+#include "universal/ora_dump.h"
+
+#include "universal/script.h"
+
+namespace tervak {
+
+Own<TDAScript> TOraDump::CreateScript() { return New<TUniScript>(); }
+
+String TOraDump::GetHeader() {
+  return u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"
+         u"ALTER SESSION SET NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF';\r\n"
+         u"ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,';\r\n";
+}
+
+void TOraDump::AppendText(String& line, StringView text) const {
+  constexpr size_t kPiece = 1000;  // characters, of up to 4 bytes
+  const bool isLong = text.size() > kPiece;
+  const char16_t* separator = u"";
+  while (!text.empty()) {
+    StringView piece = text.substr(0, kPiece);
+    if (text.size() > kPiece && (piece.back() & 0xFC00) == 0xD800) piece.remove_suffix(1);
+    text.remove_prefix(piece.size());
+    line += std::exchange(separator, u" || ");
+    if (isLong) line += u"TO_CLOB(";
+    const char16_t* inner = u"";
+    while (!piece.empty()) {
+      line += std::exchange(inner, u" || ");
+      const size_t plain = std::min(piece.find_first_of(u"\r\n"), piece.size());
+      if (plain == 0) {
+        line += piece[0] == u'\n' ? u"CHR(10)" : u"CHR(13)";
+        piece.remove_prefix(1);
+      } else {
+        TDADump::AppendText(line, piece.substr(0, plain));
+        piece.remove_prefix(plain);
+      }
+    }
+    if (isLong) line += u")";
+  }
+}
+
+}  // namespace tervak

@@ -1,0 +1,174 @@
+// Metadata, dumps, loaders and alerters on a universal connection.
+#include "components/alerter.h"
+#include "components/loader.h"
+#include "oracle/ora_properties.h"
+#include "universal/metadata_dataset.h"
+#include "universal/ora_dump.h"
+#include "universal_fixture.h"
+
+namespace tervak {
+namespace {
+
+class UniversalTools : public TUniversalTest {
+ protected:
+  void Run(const String& sql) {
+    Statement.SetSQL(sql);
+    Statement.Execute();
+  }
+};
+
+TEST_F(UniversalTools, MetaDataIsADataSet) {
+  Run(u"create table shelf (id number(4) primary key, \"Title\" varchar2(40))");
+  Made<TUniMetaData> metaData;
+  EXPECT_EQ(MessageOf([&] { metaData.Open(); }), u"Connection is not defined");
+  metaData.SetConnection(&Connection);
+  metaData.Open();
+  EXPECT_EQ(metaData.Fields()[0]->AsString(), u"Columns");
+  metaData.SetMetaDataKind(u" columns");
+  EXPECT_FALSE(metaData.Active());
+  metaData.Restrictions().SetValue(u"TABLE_NAME", u"SHELF");
+  metaData.Open();
+  EXPECT_EQ(metaData.GetRecordCount(), 2);
+  EXPECT_TRUE(metaData.Locate(u"COLUMN_NAME", u"Title"));
+  EXPECT_EQ(metaData.FieldByName(u"POSITION").AsInteger(), 2);
+  EXPECT_FALSE(metaData.CanModify());
+  metaData.Restrictions().SetValue(u"COLUMN_NAME", u"ID");
+  EXPECT_FALSE(metaData.Active());
+  metaData.Open();
+  EXPECT_EQ(metaData.GetRecordCount(), 1);
+  Connection.Disconnect();
+  EXPECT_FALSE(metaData.Active());
+  metaData.SetMetaDataKind(u"roles");
+  EXPECT_EQ(MessageOf([&] { metaData.Open(); }), u"Unsupported metadata kind");
+
+  Connection.Options.SetDisconnectedMode(true);
+  metaData.SetMetaDataKind(u"columns");
+  metaData.Open();
+  EXPECT_FALSE(Connection.Connected());
+  EXPECT_EQ(metaData.GetRecordCount(), 1);
+}
+
+TEST_F(UniversalTools, ADumpPutsTheRowsBack) {
+  Run(u"create table goods (id number, name varchar2(60), made date, seen timestamp, data raw(20), \"Size\" "
+      u"binary_double, note clob)");
+  Run(u"insert into goods values (12345678901234567890.123, 'it''s; R&D :x' || chr(10) || '/' || chr(10) || "
+      u"'ü', date "
+      u"'2021-03-05', timestamp '2021-03-05 10:11:12.005', hextoraw('00ff'), 2.5, 'a €')");
+  Run(u"insert into goods (id) values (-0.5)");
+  Statement.SetSQL(u"update goods set note = :note where id < 0");
+  Statement.ParamByName(u"note").SetAsMemo(String(1999, u'€') + u"\U0001F600'\r\nend");
+  Statement.Execute();
+  const String all =
+      u"select to_char(id), name, to_char(made, 'YYYY-MM-DD HH24:MI:SS'), to_char(seen, 'YYYY-MM-DD "
+      u"HH24:MI:SS.FF3'), rawtohex(data), \"Size\", note from goods order by id";
+  const String before = Rows(all);
+
+  Made<TOraDump> dump;
+  EXPECT_EQ(MessageOf([&] { dump.Backup(); }), u"Connection is not defined");
+  dump.SetConnection(&Connection);
+  dump.TableNames.Add(u"goods");
+  int percent = 0;
+  dump.OnBackupProgress = [&](TDADump&, const String& table, int number, int count, int done) {
+    EXPECT_EQ(table, u"GOODS");
+    EXPECT_EQ(number * count, 1);
+    percent = done;
+  };
+  dump.Backup();
+  EXPECT_EQ(percent, 100);
+  const size_t lines = dump.SQL.Count();
+  EXPECT_EQ(dump.SQL[lines - 4], u"");
+  EXPECT_EQ(dump.SQL[lines - 3], u"DELETE FROM GOODS;");
+  EXPECT_EQ(dump.SQL[lines - 2],
+            u"INSERT INTO GOODS VALUES (12345678901234567890.123, 'it''s; R&D :x' || CHR(10) || '/' || "
+            u"CHR(10) || 'ü', '2021-03-05 00:00:00', "
+            u"'2021-03-05 10:11:12.005', '00FF', 2.5, 'a €');");
+  EXPECT_TRUE(
+      dump.SQL[lines - 1].starts_with(u"INSERT INTO GOODS VALUES (-0.5, NULL, NULL, NULL, NULL, NULL, "));
+
+  Run(u"update goods set name = 'other', note = null");
+  dump.OnRestoreProgress = [&](TDADump&, int done) { percent = done; };
+  percent = 0;
+  dump.Restore();
+  EXPECT_GE(percent, 99);
+  EXPECT_EQ(Rows(all), before);
+
+  dump.GenerateHeader = dump.AddDrop = false;
+  dump.BackupQuery(u"select \"Size\", id from goods where id > 0");
+  ASSERT_EQ(dump.SQL.Count(), 2u);
+  EXPECT_EQ(dump.SQL[1], u"INSERT INTO GOODS(\"Size\", ID) VALUES (2.5, 12345678901234567890.123);");
+  EXPECT_EQ(MessageOf([&] { dump.BackupQuery(u"select 1 x from goods, dual"); }),
+            u"Query must contain one table");
+  dump.TableNames.Add(u"emp");
+  EXPECT_EQ(MessageOf([&] { dump.BackupQuery(u"select 1 x from goods"); }),
+            u"To execute BackupQuery TableNames must have not more than one table");
+}
+
+TEST_F(UniversalTools, ALoaderAsksForRows) {
+  Run(u"create table stock (id number(6), name varchar2(30), worth number)");
+  Made<TDALoader> loader;
+  EXPECT_EQ(MessageOf([&] { loader.Load(); }), u"Connection is not defined");
+  loader.SetConnection(&Connection);
+  loader.TableName = u"stock";
+  EXPECT_EQ(MessageOf([&] { loader.Load(); }), u"Direct path loading is not supported in Direct mode");
+  loader.InternalLoader().SetProp(prDirectPath, false);
+  int endAt = 0;  // the column at which the fourth row turns out not to be there
+  loader.OnGetColumnData = [&](TDALoader&, TDAColumn& column, int row, Variant& value, bool& eof) {
+    eof = row == 4 && column.Index() == endAt;
+    if (column.Name == u"ID")
+      value = row;
+    else if (column.Name == u"WORTH")
+      value = u"12345678901234567890";
+    else if (row == 2)
+      value = u"two";
+  };
+  loader.Load();
+  EXPECT_EQ(loader.Columns().Count(), 3u);
+  EXPECT_EQ(loader.Column(1).FieldType, ftString);
+  EXPECT_EQ(Rows(u"select id, name from stock order by id"), u"1,;2,two;3,");
+  endAt = 1;
+  loader.Load();
+  EXPECT_EQ(Rows(u"select count(*), max(id), to_char(sum(worth)) from stock"), u"6,3,74074073407407407340");
+
+  loader.AutoCommit = false;
+  loader.OnPutData = [](TDALoader& l) { l.PutColumnData(0, 1, 9); };
+  loader.Load();
+  Connection.Rollback();
+  EXPECT_EQ(Rows(u"select count(*) from stock"), u"6");
+  EXPECT_EQ(MessageOf([&] { loader.PutColumnData(0, 1, 9); }),
+            u"The PutColumnData method must be called from the OnPutData event only");
+}
+
+TEST_F(UniversalTools, AnAlerterFollowsItsConnection) {
+  Made<TDAAlerter> alerter;
+  EXPECT_EQ(MessageOf([&] { alerter.Start(); }), u"Events names are not defined");
+  alerter.SetEvents(u"A; B,C");
+  EXPECT_EQ(alerter.Events(), u"A;B;C");
+  EXPECT_EQ(MessageOf([&] { alerter.Start(); }), u"Connection is not defined");
+  alerter.SetConnection(&Connection);
+  alerter.SetAutoStart(true);
+  EXPECT_FALSE(alerter.Active());
+  Connection.Connect();
+  EXPECT_TRUE(alerter.Active());
+  EXPECT_EQ(Connection.ConnectCount(), 2);
+  String heard;
+  alerter.OnEvent = [&](TDAAlerter&, const String& name, const String& message) { heard = name + message; };
+  alerter.SendEvent(u"B", u"1");
+  for (int i = 0; i < 100 && heard.empty(); ++i) WaitMainQueue(50), ProcessMainQueue();
+  EXPECT_EQ(heard, u"B1");
+  alerter.SetEvents(u"A;B;C");
+  EXPECT_TRUE(alerter.Active());
+  alerter.SetEvents(u"A");
+  EXPECT_FALSE(alerter.Active());
+  EXPECT_EQ(Connection.ConnectCount(), 1);
+
+  alerter.Start();
+  bool ended = false;
+  alerter.OnError = [&](TDAAlerter&, const Exception&) { ended = true; };
+  Server->DropSessions();
+  for (int i = 0; i < 100 && !ended; ++i) WaitMainQueue(50), ProcessMainQueue();
+  EXPECT_TRUE(ended);
+  EXPECT_FALSE(alerter.Active());
+}
+
+}  // namespace
+}  // namespace tervak
