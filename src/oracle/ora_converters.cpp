@@ -154,7 +154,7 @@ TOraConverterManager::TOraConverterManager() {
                                                            {dtBlob, dtBFile},
                                                            {dtMemo, dtOraClob},
                                                            {dtWideMemo, dtWideOraClob},
-                                                           {dtMemo, dtNClob}};
+                                                           {dtWideMemo, dtNClob}};
   for (const auto& [plain, own] : blobs) {
     CloneOnDemandConverters(plain, own);
     AddOnDemandConverter({own, plain, TDataConverters::CopyBlobRef, TDataConverters::CopyBlobRef});

@@ -1,0 +1,69 @@
+// Rules on Oracle's columns: what they are fetched as, and how their values look and are changed.
+#include "universal_fixture.h"
+
+namespace tervak {
+
+TEST_F(TUniversalTest, RulesChangeTheTypesOfColumns) {
+  const struct {
+    const char16_t *Type, *Value;
+    TFieldType Wanted;
+    const char16_t *Shown, *Changed;
+    int Length = -1, Scale = -1;
+    const char16_t* Format = u"";
+  } cases[] = {
+      {u"number(3)", u"1", ftBoolean, u"True", u"False"},
+      {u"number(9)", u"-77", ftShortint, u"-77", u"5"},
+      {u"number(38)", u"12345678901234567", ftLargeint, u"12345678901234567", u"-5"},
+      {u"number(12,2)", u"1234.5", ftBCD, u"1234.5", u"0.25", 12, 2},
+      {u"number(30,10)", u"12345678901234567890.5", ftFMTBcd, u"12345678901234567890.5", u"0.25", 30, 10},
+      {u"number(38)", u"12345678901234567890123", ftString, u"12345678901234567890123",
+       u"98765432109876543210"},
+      {u"number", u"2.5", ftWideString, u"2.5", u"-0.75"},
+      {u"varchar2(20)", u"'42'", ftInteger, u"42", u"43"},
+      {u"varchar2(20 char)", u"'Größe'", ftString, u"Größe", u"süßer", 5},
+      {u"date", u"date '2024-02-29'", ftString, u"29.02.2024", u"01.03.2024", 10, -1, u"dd.mm.yyyy"},
+      {u"timestamp(3)", u"timestamp '2024-02-29 13:45:59.125'", ftWideString, u"2024-02-29 13:45:59.125",
+       u"2024-03-01 00:00:00.500", 30, -1, u"yyyy-mm-dd hh:nn:ss.zzz"},
+      {u"timestamp(3)", u"timestamp '2024-02-29 13:45:59.125'", ftDateTime, u"2024-02-29 13:45:59",
+       u"2024-03-01 10:00:00"},
+      {u"interval day to second", u"interval '1 02:03:04.5' day to second", ftString, u"+01 02:03:04.500000",
+       u"+02 00:00:00.000000"},
+      {u"raw(16)", u"hextoraw('00112233445566778899AABBCCDDEEFF')", ftGuid,
+       u"{00112233-4455-6677-8899-AABBCCDDEEFF}", u"{FF112233-4455-6677-8899-AABBCCDDEEFF}"},
+      {u"clob", u"'größer'", ftWideString, u"größer", u"klein", 6},
+      {u"clob", u"'größer'", ftWideMemo, u"größer", u"klein"},
+  };
+  Query.SetLocalUpdate(true);
+  for (const bool unicode : {false, true}) {
+    Connection.Disconnect();
+    Connection.SpecificOptions.SetValue(u"Oracle.UseUnicode", unicode ? u"True" : u"False");
+    for (const auto& c : cases) {
+      SCOPED_TRACE(ToUtf8(c.Type) + " as " + std::to_string(c.Wanted) + (unicode ? ", UTF-16" : ""));
+      const String table = u"create table mapped (v " + String(c.Type) + u")";
+      Server->Execute(ToUtf8(table));
+      Server->Execute(ToUtf8(u"insert into mapped values (" + String(c.Value) + u")"));
+      Server->Execute("insert into mapped values (null)");
+      Query.DataTypeMap().Clear();
+      Query.DataTypeMap().AddRule(u"V", c.Wanted, c.Length, c.Scale, false, c.Format);
+      Query.SetSQL(u"select v from mapped");
+      EXPECT_EQ(MessageOf([&] {
+                  Query.Open();
+                  TField& field = Query.FieldByName(u"V");
+                  EXPECT_EQ(field.DataType(), c.Wanted);
+                  EXPECT_EQ(field.AsString(), c.Shown);
+                  Query.Edit();
+                  field.SetAsString(c.Changed);
+                  Query.Post();
+                  EXPECT_EQ(field.AsString(), c.Changed);
+                  Query.Next();
+                  EXPECT_TRUE(field.IsNull());
+                  EXPECT_EQ(field.AsString(), u"");
+                }),
+                u"(nothing was raised)");
+      Query.Close();
+      Server->Execute("drop table mapped");
+    }
+  }
+}
+
+}  // namespace tervak
