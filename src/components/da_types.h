@@ -10,8 +10,13 @@ namespace tervak {
 class TCustomDAConnection;
 class TCustomDADataSet;
 class TCustomDASQL;
+class TCustomDAUpdateSQL;
+class TCRRecordSet;
 class TDADataSetService;
+class TDADataSetUpdater;
+class TDAParam;
 class TDAParams;
+class TDASQLGenerator;
 class TDATransaction;
 class TMacros;
 
@@ -37,6 +42,36 @@ enum class TStatementType : uint8_t {
   stRecCount
 };
 constexpr int StatementTypeCount = 11;
+
+class TStatementTypes {  // a set
+ public:
+  constexpr TStatementTypes(TStatementType type) : FBits(1u << static_cast<int>(type)) {}
+  constexpr bool Has(TStatementType type) const { return FBits >> static_cast<int>(type) & 1; }
+  friend constexpr TStatementTypes operator|(TStatementTypes a, TStatementTypes b) {
+    a.FBits |= b.FBits;
+    return a;
+  }
+
+ private:
+  unsigned FBits;
+};
+constexpr TStatementTypes operator|(TStatementType a, TStatementType b) {
+  return TStatementTypes(a) | TStatementTypes(b);
+}
+
+// When a dataset locks the record that is about to change.
+enum TLockMode : uint8_t {
+  lmNone,
+  lmPessimistic,  // when its edit begins
+  lmOptimistic    // when it is posted
+};
+// What a lock does with the values that the record has by then in the database.
+enum TCheckMode : uint8_t {
+  cmNone,
+  cmException,  // other values than those that were read raise "Record was changed by another user"
+  cmRefresh     // they replace those that the user did not change
+};
+enum TRefreshOption : uint8_t { roAfterInsert = 1, roAfterUpdate = 2, roBeforeEdit = 4 };  // flags
 
 // Components and providers tell directions apart by the same enumeration, with a spelling each.
 using TParamType = TParamDirection;

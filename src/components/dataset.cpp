@@ -1,6 +1,7 @@
 // TCustomDADataSet: its parts, its connection and its settings.
 #include "components/dataset.h"
 
+#include "components/update_sql.h"
 #include "typemap/convert_info.h"
 
 namespace tervak {
@@ -30,6 +31,7 @@ void TCustomDADataSet::BeforeDestruction() noexcept {
   Quietly([&] { Close(); });
   Quietly([&] { UnPrepare(); });
   Quietly([&] { FExecuteUse.End(); });
+  Quietly([&] { SetUpdateObject(nullptr); });
   Quietly([&] {
     if (TCustomDAConnection* connection = UsedConnection()) {
       connection->UnRegisterClient(*this);
@@ -47,6 +49,7 @@ void TCustomDADataSet::Notification(TComponent* component, TOperation operation)
   if (operation != TOperation::Remove) return;
   if (component == FTransaction) FTransaction = nullptr;
   if (component == FUpdateTransaction) FUpdateTransaction = nullptr;
+  if (component == FUpdateObject) FUpdateObject = nullptr;
 }
 
 void TCustomDADataSet::Assign(const TPersistent& source) {
@@ -69,6 +72,9 @@ void TCustomDADataSet::Assign(const TPersistent& source) {
   SetAutoCommit(other->FAutoCommit);
   SetUpdatingTable(other->FUpdatingTable);
   SetKeyFields(other->FKeyFields);
+  LockMode = other->LockMode;
+  RefreshOptions = other->RefreshOptions;
+  DMLRefresh = other->DMLRefresh;
   Options = other->Options;
   FDataTypeMap->Assign(*other->FDataTypeMap);
   FConditions.Assign(other->FConditions);

@@ -85,6 +85,22 @@ class TCustomDADataSet : public TMemDataSet {
   TDAConditions& Conditions() { return FConditions; }
   bool Debug = false;  // reports to the monitor
 
+  // --- Changes. They go to the table of the query, by statements that the updater chooses (updater.h).
+  TCustomDAUpdateSQL* UpdateObject() const { return FUpdateObject; }  // has the user's own statements
+  void SetUpdateObject(TCustomDAUpdateSQL* object);
+  TLockMode LockMode = lmNone;
+  TCheckMode CheckMode = cmException;
+  int RefreshOptions = 0;   // TRefreshOption: when a record is read again
+  bool DMLRefresh = false;  // the statement that writes a record returns what the database made of it
+  void ApplyUpdates(int kinds) override;
+  using TMemDataSet::ApplyUpdates;
+  void RefreshRecord();  // reads the current record again
+  void Lock();           // locks it, until the transaction ends
+  void RefreshQuick(bool checkDeleted);
+  // Around the statements that write and read records; `params` have their values.
+  std::function<void(TCustomDADataSet&, TStatementTypes, TDAParams&params)> BeforeUpdateExecute,
+      AfterUpdateExecute;
+
   // --- The text's clauses. Conditions and lists are SQL.
   const String& FilterSQL() const { return FFilterSQL; }  // an additional condition
   virtual void SetFilterSQL(const String& value);
@@ -173,15 +189,24 @@ class TCustomDADataSet : public TMemDataSet {
   String ExtractFieldName(StringView names, size_t& position) override;
 
   bool GetCanModify() override;
+  void InternalEdit() override;
+  void InternalInsert() override;
+  void InternalDelete() override;
+  void InternalPost() override;
+  void InternalCancel() override;
+  void SetDefaultExpressionValues() override;
   void SetStateFieldValue(TDataSetState state, TField& field, const Variant& value) override;
   TFieldTypeInfo GetFieldTypeInfo(TFieldDesc& desc) override;
   TFieldClass GetFieldClassByDataType(TFieldType type, TDataTypeCode dataType) override;
 
  private:
   friend class TDADataSetOptions;
+  friend class TDADataSetUpdater;
   struct TRecordKey;
 
   Own<TDAMapRules> MakeDataTypeMap();
+  TDADataSetUpdater& Updater();
+  bool BelongsToMaster();
   void DoConnectionEvent(bool connecting);
   void PrepareExecution();
   int AskRecordCount();
@@ -200,7 +225,8 @@ class TCustomDADataSet : public TMemDataSet {
   Own<TDAMapRules> FDataTypeMap;
   Made<TDAConditions> FConditions{*this};
   std::array<std::unique_ptr<TStrings>, StatementTypeCount> FUpdateSQL;
-  TConnectionUse<TCustomDADataSet> FPrepareUse, FCursorUse, FExecuteUse;
+  TCustomDAUpdateSQL* FUpdateObject = nullptr;
+  TConnectionUse<TCustomDADataSet> FPrepareUse, FCursorUse, FExecuteUse, FEditUse;
 
   int FFetchRows = 25;
   bool FFetchAll = false, FUniDirectional = false, FReadOnly = false, FAutoCommit = true,

@@ -1,5 +1,6 @@
 // TCustomDADataSet: preparing, opening, fetching and executing.
 #include "components/dataset.h"
+#include "components/updater.h"
 
 namespace tervak {
 
@@ -89,6 +90,8 @@ void TCustomDADataSet::DoAfterOpen() {
 
 void TCustomDADataSet::CloseCursor() {
   const auto use = std::move(FCursorUse);
+  const auto editUse = std::move(FEditUse);
+  if (Service()) Updater().UnPrepareStatements();
   TMemDataSet::CloseCursor();
   if (!Prepared() || FIRecordSet->FieldListDependsOnParams()) FieldDefs.Updated = false;
 }

@@ -7,15 +7,13 @@
 
 namespace tervak {
 
-[[noreturn]] static void RefuseUpdate(const TComponent& dataSet) {
-  DatabaseError(u"Writing changes to the database is not supported", &dataSet);
-}
-bool TDADataSetUpdater::PerformAppend() { RefuseUpdate(FDataSet); }
-bool TDADataSetUpdater::PerformDelete() { RefuseUpdate(FDataSet); }
-bool TDADataSetUpdater::PerformUpdate() { RefuseUpdate(FDataSet); }
-
 TDADataSetService::TDADataSetService(TMemDataSet& dataSet)
     : TDataSetService(dataSet), FDADataSet(dynamic_cast<TCustomDADataSet&>(dataSet)) {}
+
+void TDADataSetService::AfterConstruction() {
+  TDataSetService::AfterConstruction();
+  FSQLGenerator = CreateSQLGenerator();
+}
 
 void TDADataSetService::CreateDataSetUpdater() { SetUpdater(New<TDADataSetUpdater>(*this)); }
 
@@ -64,7 +62,8 @@ void TDADataSetService::UpdatingTableChanged() {
 
 bool TDADataSetService::IsUpdateAllowed() {
   return !FDADataSet.ReadOnly() && !FDADataSet.UniDirectional() &&
-         (FDADataSet.LocalUpdate() || (FDADataSet.CachedUpdates() && FDADataSet.OnUpdateRecord));
+         (FDADataSet.LocalUpdate() || (FDADataSet.CachedUpdates() && FDADataSet.OnUpdateRecord) ||
+          FDADataSet.UpdateObject());
 }
 
 void TDADataSetService::InitUpdatingTableFields() {

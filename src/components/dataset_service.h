@@ -1,20 +1,11 @@
 #pragma once
 
-#include "components/da_types.h"
+#include "components/sql_generator.h"
+#include "components/updater.h"
 #include "provider/record_set.h"
 #include "recordstore/data_set_service.h"
 
 namespace tervak {
-
-// Writes changes of a dataset to the database. There is no generated SQL yet: what a dataset keeps to itself
-// (LocalUpdate) or an OnUpdateRecord handler writes never comes here, and everything else is refused.
-class TDADataSetUpdater : public TDataSetUpdater {
- public:
-  using TDataSetUpdater::TDataSetUpdater;
-  bool PerformAppend() override;
-  bool PerformDelete() override;
-  bool PerformUpdate() override;
-};
 
 // What depends on the provider in the fields of a dataset: their classes, origins, keys and whether they may
 // be written. A provider derives its own.
@@ -40,10 +31,14 @@ class TDADataSetService : public TDataSetService {
   virtual bool OpenNext() { RaiseNotSupported(); }  // the next result of the statement
   virtual bool NeedParamValuesOnPrepare() const { return false; }
 
+  TDASQLGenerator& SQLGenerator() const { return *FSQLGenerator; }
+
   static constexpr int prKeySequence = 85;
   const String& KeySequence() const { return FKeySequence; }
 
  protected:
+  void AfterConstruction() override;
+  virtual Own<TDASQLGenerator> CreateSQLGenerator() { return New<TDASQLGenerator>(FDADataSet); }
   TCustomDADataSet& DADataSet() const { return FDADataSet; }
   TCRRecordSet* RecordSet() const;  // null when there is none
   virtual void InitUpdatingTableFields();
@@ -52,6 +47,7 @@ class TDADataSetService : public TDataSetService {
   void SetFieldsReadOnlyByUpdatingTable();
 
   TCustomDADataSet& FDADataSet;
+  Own<TDASQLGenerator> FSQLGenerator;
   String FKeySequence;  // fills the first key field of new records
   bool FFieldsLinked = false;
 };

@@ -191,11 +191,15 @@ void TMemData::RestoreUpdates() {
 
 void TMemData::RefreshRecord(uint8_t* recBuf) {
   Assert(FCurrentItem, "There is no current record");
+  const bool wasHidden = OmitRecord(FCurrentItem);
+  const RecBufHolder old(*this);
+  FBlockManager.GetRecord(FCurrentItem, old);
   RemoveCacheItem(FCurrentItem);
   FreeItemCopy(FCurrentItem->Rollback);
   FCurrentItem->Status = usUnmodified;
   FCurrentItem->UpdateResult = uaNotApplied;
-  PutRecord(recBuf);
+  PutChangedRecord(recBuf, wasHidden);
+  FreeComplexFields(old, true);
 }
 
 // --- Questions

@@ -234,6 +234,11 @@ void TMemData::UpdateRecord(uint8_t* recBuf) {
   } else if (!LocalUpdate) {
     CacheUpdate();
   }
+  PutChangedRecord(recBuf, wasHidden);
+}
+
+// The new values may take the current record to another place, and into or out of the filter.
+void TMemData::PutChangedRecord(uint8_t* recBuf, bool wasHidden) {
   const int direction = HasSortColumns() ? CompareRecords(recBuf, FCurrentItem->Record()) : 0;
   PutRecord(recBuf);
   if (direction) {

@@ -43,7 +43,9 @@ class TMemData : public TData {
   void DeleteRecord() override;
   void PostRecord(uint8_t* recBuf) override;
   void RemoveRecord();                  // the current record, without the database
-  void RefreshRecord(uint8_t* recBuf);  // new contents from the database; drops its cached change
+  // New contents of the current record, from the database: the record takes over the values in the buffer and
+  // gives up its own, and its cached change.
+  void RefreshRecord(uint8_t* recBuf);
   bool GetEOF() override { return FEof && !FCurrentItem; }
   bool GetBOF() override { return FBof && !FCurrentItem; }
   void SetToBegin() override;
@@ -162,6 +164,7 @@ class TMemData : public TData {
  private:
   class StillFilled;
   bool IsFilteredOut(TItemHeader* item);
+  void PutChangedRecord(uint8_t* recBuf, bool wasHidden);
   void CountHidden(bool wasHidden);
   bool HasItem(const TRecBookmark* bookmark) const;  // its item is still in use
 };

@@ -1,8 +1,11 @@
 #include "universal/ora_data_set_service.h"
 
 #include "components/dataset.h"
+#include "oracle/oci_command.h"
 #include "oracle/oci_connection.h"
 #include "oracle/oci_record_set.h"
+#include "universal/ora_data_set_updater.h"
+#include "universal/ora_sql_generator.h"
 
 namespace tervak {
 
@@ -46,7 +49,68 @@ const TDataSetServiceClass::Record TOraDataSetService::Class{
 
 bool TOraDataSetService::SetProp(int propId, const Variant& value) {
   if (propId != prSequenceMode) return TDADataSetService::SetProp(propId, value);
-  FSequenceMode = static_cast<TSequenceMode>(value.ToInt32());
+  const bool atInsert = value.ToInt32() == smInsert;
+  static_cast<TOraDataSetUpdater&>(*Updater()).KeyAtInsert = atInsert;
+  static_cast<TOraSQLGenerator&>(SQLGenerator()).KeyFromSequence = !atInsert;
+  return true;
+}
+
+void TOraDataSetService::CreateDataSetUpdater() { SetUpdater(New<TOraDataSetUpdater>(*this)); }
+Own<TDASQLGenerator> TOraDataSetService::CreateSQLGenerator() { return New<TOraSQLGenerator>(DADataSet()); }
+
+bool TOraDataSetService::IsUpdateAllowed() {
+  Variant scrollable;
+  if (DADataSet().Command() && DADataSet().Command()->GetProp(prScrollableCursor, scrollable) &&
+      scrollable.ToBoolean())
+    return false;
+  if (TDADataSetService::IsUpdateAllowed()) return true;
+  if (DADataSet().ReadOnly()) return false;
+  for (const TField* field : DADataSet().Fields())
+    if (!field->ReadOnly) return true;
+  return false;
+}
+
+int TOraDataSetService::GetRecCount() {
+  String sql = Trim(DADataSet().UpdateSQL(TStatementType::stRecCount)->Text());
+  if (sql.empty()) sql = SQLGenerator().GenerateRecCountSQL(false);
+  TCustomDADataSet& statement =
+      static_cast<TOraDataSetUpdater&>(*Updater()).GetStatement(TStatementType::stRecCount);
+  statement.Statement().SetSQLText(sql, false, true);
+  statement.Params().AssignValues(DADataSet().Params());
+  int count = 0;
+  Monitored(
+      DADataSet().Monitor(), TMonitorEvent::kExecute, DADataSet(), [&] { return sql; }, &DADataSet().Params(),
+      u"Get RecordCount", [&] { statement.Execute(); });
+  if (statement.Active() && !statement.IsEmpty()) count = statement.Fields()[0]->AsInteger();
+  statement.Close();
+  return count;
+}
+
+// The rows of the next cursor that the statement has given back.
+bool TOraDataSetService::OpenNext() {
+  TCustomDADataSet& dataSet = DADataSet();
+  if (!dataSet.Active()) {
+    dataSet.Open();
+    return true;
+  }
+  TOraCursor* const next = static_cast<TOCICommand&>(*dataSet.Command()).GetNextCursor();
+  if (!next) return false;
+  const Ref<TOraCursor> held(next);
+  struct TNext {  // closing keeps the statement
+    TCustomDADataSet& DataSet;
+    const bool Suppressed = std::exchange(DataSet.MonitorSuppressed, true);
+    explicit TNext(TCustomDADataSet& dataSet) : DataSet(dataSet) {
+      DataSet.RecordSet()->SetProp(prOpenNext, true);
+    }
+    ~TNext() {
+      DataSet.MonitorSuppressed = Suppressed;
+      DataSet.RecordSet()->SetProp(prOpenNext, false);
+    }
+  };
+  const TNext guard(dataSet);
+  dataSet.Close();
+  dataSet.SetCursor(next);
+  dataSet.Open();
   return true;
 }
 

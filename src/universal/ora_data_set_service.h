@@ -25,9 +25,13 @@ class TOraDataSetService : public TDADataSetService {
   String GetCurrentSchema() override;
   String GetDBKeyList(const String& tableName, const String& indexName) override;
   bool NeedParamValuesOnPrepare() const override { return true; }
+  void CreateDataSetUpdater() override;
+  bool IsUpdateAllowed() override;
+  int GetRecCount() override;
+  bool OpenNext() override;
 
- private:
-  TSequenceMode FSequenceMode = smPost;
+ protected:
+  Own<TDASQLGenerator> CreateSQLGenerator() override;
 };
 
 }  // namespace tervak

@@ -1,0 +1,186 @@
+// TCustomDADataSet: edits, cached updates on their way to the database, values of new records.
+#include "common/variant_equal.h"
+#include "components/dataset.h"
+#include "components/update_sql.h"
+#include "components/updater.h"
+#include "runtime/format_settings.h"
+
+namespace tervak {
+
+TDADataSetUpdater& TCustomDADataSet::Updater() {
+  CheckDataSetService();
+  return static_cast<TDADataSetUpdater&>(*Service()->Updater());
+}
+
+// --- The user's statements
+
+void TCustomDADataSet::SetUpdateObject(TCustomDAUpdateSQL* object) {
+  if (object) object->CheckObjects(*this);
+  if (object == FUpdateObject) return;
+  if (FUpdateObject) {
+    RemoveFreeNotification(FUpdateObject);
+    std::exchange(FUpdateObject, nullptr)->SetDataSet(nullptr);
+  }
+  if (!object) return;
+  if (TCustomDADataSet* other = object->DataSet(); other && other != this) other->SetUpdateObject(nullptr);
+  FUpdateObject = object;
+  FreeNotification(object);
+  object->SetDataSet(this);
+}
+
+// --- Edits. Where the updater wants it, the connection stays in use from the beginning of an edit to its
+// end.
+
+void TCustomDADataSet::InternalEdit() {
+  TConnectionUse<TCustomDADataSet> use;
+  if (Updater().KeepConnectionOnEdit()) use = TConnectionUse(*this);
+  Updater().PrepareEdit();
+  TMemDataSet::InternalEdit();
+  FEditUse = std::move(use);
+}
+
+void TCustomDADataSet::InternalInsert() {
+  TConnectionUse<TCustomDADataSet> use;
+  if (Updater().KeepConnectionOnInsert()) use = TConnectionUse(*this);
+  TMemDataSet::InternalInsert();
+  FEditUse = std::move(use);
+}
+
+void TCustomDADataSet::InternalDelete() {
+  Updater().PrepareDelete();
+  TMemDataSet::InternalDelete();
+}
+
+void TCustomDADataSet::InternalCancel() {
+  const auto use = std::move(FEditUse);
+  Quietly([&] { Updater().UnlockOnCancel(); });
+  TMemDataSet::InternalCancel();
+}
+
+void TCustomDADataSet::InternalPost() {
+  if (State() == dsBrowse) return;
+  TMemDataSet::InternalPost();
+  const auto use = std::move(FEditUse);
+  if (BelongsToMaster()) return;
+  Assert(!CachedUpdates(), "Can not use Master/Detail with CachedUpdates");
+  FIRecordSet->RemoveRecord();
+}
+
+// Whether the record that was posted still has the master's values.
+bool TCustomDADataSet::BelongsToMaster() {
+  if (!HasLocalMDFields() || Options.LocalMasterDetail() || !IsMasterActive()) return true;
+  size_t m = 0, d = 0;
+  while (m < MasterFields().size() && d < DetailFields().size()) {
+    TField* const master = MasterSource()->DataSet()->FindField(ExtractFieldName(MasterFields(), m));
+    TField* const detail = FindField(ExtractFieldName(DetailFields(), d));
+    if (master && detail && !VarEqual(master->Value(), detail->Value())) return false;
+  }
+  return true;
+}
+
+void TCustomDADataSet::RefreshRecord() {
+  CheckActive();
+  if (IsEmpty()) return;
+  CheckBrowseMode();
+  Updater().RefreshRecord();
+  DataEvent(deRecordChange);
+}
+
+void TCustomDADataSet::Lock() {
+  CheckActive();
+  Updater().LockRecord();
+}
+
+void TCustomDADataSet::RefreshQuick(bool checkDeleted) {
+  CheckActive();
+  Updater().RefreshQuick(checkDeleted);
+}
+
+// --- Cached updates
+
+void TCustomDADataSet::ApplyUpdates(int kinds) {
+  CheckActive();
+  TCustomDAConnection* const connection = UsedConnection();
+  if (!connection) DatabaseError(u"Connection is not defined");
+  TDATransaction& transaction = *GetUsedUpdateTransaction();
+  const bool severalTransactions = connection->IsMultipleTransactionsSupported();
+  const bool allowFailOver = connection->CanReconnect() && (!FAutoCommit || severalTransactions);
+  RunWithFailOver(connection, clApply, allowFailOver, true, [&] {
+    const bool autoCommit = FAutoCommit;
+    bool started = false;
+    {
+      struct TRestore {
+        TCustomDADataSet& DataSet;
+        const bool AutoCommit;
+        ~TRestore() { DataSet.SetAutoCommit(AutoCommit); }
+      };
+      const TRestore restore{*this, autoCommit};
+      if (severalTransactions || (connection->Options.DisconnectedMode() && !autoCommit)) {
+        started = !transaction.Active();
+        if (started) transaction.StartTransaction();
+        SetAutoCommit(false);
+      }
+      started = started || Updater().HasCachedLockTransaction();
+      TMemDataSet::ApplyUpdates(kinds);
+    }
+    if (!severalTransactions || !autoCommit) return;
+    if (started)
+      transaction.Commit();
+    else
+      transaction.CommitRetaining();
+  });
+}
+
+// --- Default values
+
+// The text of a default expression that is a literal, perhaps in brackets.
+static std::optional<String> LiteralOf(const String& expression, TSQLParserClass parserClass) {
+  const Own<TSQLParser> parser = parserClass.Make(expression);
+  parser->OmitComment = true;
+  parser->DecimalSeparator = u'.';
+  String lexem, value;
+  int code, depth = 0;
+  while ((code = parser->GetNext(lexem)) == lxLeftBracket) ++depth;
+  const bool negative = code == lxMinusSign;
+  if (negative) code = parser->GetNext(lexem);
+  const bool isWord = code == lcIdent && (SameText(lexem, u"true") || SameText(lexem, u"false"));
+  if (code != lcNumber && (negative || (code != lcString && !isWord))) return std::nullopt;
+  value = negative ? u"-" + lexem : lexem;
+  while ((code = parser->GetNext(lexem)) == lxRightBracket) --depth;
+  return code == lcEnd && depth == 0 ? std::optional(value) : std::nullopt;
+}
+
+void TCustomDADataSet::SetDefaultExpressionValues() {
+  struct TSetting {
+    bool& Flag;
+    explicit TSetting(bool& flag) : Flag(flag) { Flag = true; }
+    ~TSetting() { Flag = false; }
+  };
+  const TSetting setting(FSettingDefaults);
+  String expressions;  // the database must be asked for these
+  std::vector<TField*> fields;
+  for (TField* field : Fields()) {
+    if (Trim(field->DefaultExpression).empty()) continue;
+    if (std::optional<String> literal = LiteralOf(field->DefaultExpression, GetParserClass())) {
+      const size_t point = dynamic_cast<TNumericField*>(field) ? literal->find(u'.') : String::npos;
+      if (point != String::npos) (*literal)[point] = FormatSettings.DecimalSeparator;
+      field->SetAsString(*literal);
+    } else if (const auto value = Updater().GetDefaultExpressionValue(field->DefaultExpression)) {
+      field->SetValue(*value);
+    } else {
+      Separated(expressions) += field->DefaultExpression;
+      fields.push_back(field);
+    }
+  }
+  if (fields.empty()) return;
+  const TConnectionUse use(*this);
+  TCustomDADataSet& statement = Updater().GetStatement(TStatementType::stCustom);
+  statement.Statement().SetSQLText(Service()->SQLGenerator().GenerateSelectValues(expressions), true, true);
+  Monitored(
+      Monitor(), TMonitorEvent::kExecute, *this, [&] { return statement.GetFinalSQL(); }, nullptr,
+      u"Select default values", [&] { statement.Open(); });
+  for (size_t i = 0; i < fields.size(); ++i) fields[i]->SetValue(statement.Fields()[i]->Value());
+  statement.Close();
+}
+
+}  // namespace tervak

@@ -1,0 +1,264 @@
+#include "components/sql_generator.h"
+
+#include <algorithm>
+
+#include "common/sql_text.h"
+#include "components/dataset.h"
+
+namespace tervak {
+
+using T = TStatementType;
+
+// --- What is known of the dataset
+
+TCRRecordSet& TDASQLGenerator::RecordSet() const {
+  Assert(FDataSet.RecordSet() != nullptr, "The dataset has no record set");
+  return *FDataSet.RecordSet();
+}
+
+const TSQLInfo& TDASQLGenerator::SQLInfo() const { return FDataSet.GetSQLInfo(); }
+bool TDASQLGenerator::QuoteNames() const { return FDataSet.Options.QuoteNames(); }
+bool TDASQLGenerator::IsFullRefresh() const { return FDataSet.Options.FullRefresh() || FDataSet.ReadOnly(); }
+
+String TDASQLGenerator::TableName() const {
+  return SQLInfo().NormalizeName(RecordSet().GetUpdatingTableInfo()->TableName, QuoteNames());
+}
+
+String TDASQLGenerator::ColumnName(TFieldDesc& desc, bool withTable) const {
+  auto& field = static_cast<TCRFieldDesc&>(desc);
+  const String& name = field.GetActualNameForSQL(SQLInfo(), QuoteNames());
+  if (!withTable || !field.TableInfo || RecordSet().TablesInfo().Count() == 1) return name;
+  const TCRTableInfo& table = *field.TableInfo;
+  return SQLInfo().NormalizeName(table.TableAlias.empty() ? table.TableName : table.TableAlias,
+                                 QuoteNames()) +
+         u"." + name;
+}
+
+bool TDASQLGenerator::IsFieldNull(const TFieldDesc& field, bool oldValue) {
+  return RecordSet().GetNull(&field, oldValue ? FOldRecBuf : FNewRecBuf);
+}
+
+bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, uint8_t* newBuf) {
+  TCRRecordSet& data = RecordSet();
+  if (field.IsBlob()) {
+    // A cached change has split the blob of the record from that of its old values.
+    if (FDataSet.InCacheProcessing()) return data.GetBlob(&field, oldBuf) != data.GetBlob(&field, newBuf);
+    return data.GetBlob(&field, newBuf)->HasRollback();
+  }
+  const bool wasNull = data.GetNull(&field, oldBuf), isNull = data.GetNull(&field, newBuf);
+  if (wasNull || isNull) return wasNull != isNull;
+  return data.CompareFieldValue(data.GetFieldValue(&field, oldBuf), &field, newBuf, vcBinary) != 0;
+}
+
+// --- The statement
+
+String TDASQLGenerator::GenerateSQL(T type, TDAParamsInfo& params, bool modifiedFieldsOnly, int index) {
+  TCRRecordSet& data = RecordSet();
+  FAliased = false;
+  params.clear();
+  const TCRTableInfo* const table = data.GetUpdatingTableInfo();
+  if (!table) return {};
+  if (table->TableName.empty()) DatabaseError(u"TableInfo name must be provided", &FDataSet);
+  FParts = {};
+  FType = type;
+  FParams = &params;
+  FIndex = index;
+  FModifiedFieldsOnly = modifiedFieldsOnly;
+  FOldRecBuf = FDataSet.GetOldRecBuf();
+  FNewRecBuf = FDataSet.GetNewRecBuf();
+
+  const bool allTables = type == T::stRefresh && IsFullRefresh() && data.TablesInfo().Count() != 1;
+  const TKeyAndDataFields fields = data.GetKeyAndDataFields(allTables);
+  switch (type) {
+    case T::stInsert:
+      GenerateInsertSQL(fields);
+      break;
+    case T::stUpdate:
+      GenerateUpdateSQL(fields);
+      break;
+    case T::stDelete:
+      FParts.Head = u"DELETE FROM " + TableName() + u"\r\nWHERE\r\n  ";
+      GenerateConditions(fields);
+      break;
+    case T::stLock:
+      GenerateLockSQL(fields);
+      break;
+    case T::stRefresh:
+      GenerateRefreshSQL(fields);
+      break;
+    case T::stRefreshQuick:
+      GenerateConditions(fields);
+      FParts = {FDataSet.AddWhereCondition(FDataSet.GetFinalSQL(), FParts.Conditions), {}, {}, {}, {}, {}};
+      break;
+    case T::stRefreshCheckDeleted:
+      GenerateCheckDeletedSQL(fields.KeyFieldDescs);
+      break;
+    default:
+      DatabaseError(u"Bad statement type", &FDataSet);
+  }
+  return FParts.Head + FParts.Fields + FParts.Middle + FParts.Values + FParts.Conditions + FParts.Footer;
+}
+
+void TDASQLGenerator::GenerateInsertSQL(const TKeyAndDataFields& fields) {
+  for (TFieldDesc* field : fields.DataFieldDescs)
+    if (!FModifiedFieldsOnly || !IsFieldNull(*field, false) || RecordSet().GetChanged(field, FNewRecBuf))
+      AddFieldToInsertSQL(*field);
+  FParts.Head = u"INSERT INTO " + TableName() + u"\r\n  (";
+  FParts.Middle = u")\r\nVALUES\r\n  (";
+  FParts.Footer = u")";
+}
+
+void TDASQLGenerator::AddFieldToInsertSQL(TFieldDesc& field) {
+  Separated(FParts.Fields) += ColumnName(field);
+  AddParam(Separated(FParts.Values), field, ptInput);
+}
+
+void TDASQLGenerator::GenerateUpdateSQL(const TKeyAndDataFields& fields) {
+  for (TFieldDesc* field : fields.DataFieldDescs)
+    if (!FModifiedFieldsOnly || IsFieldModified(*field, FOldRecBuf, FNewRecBuf)) AddFieldToUpdateSQL(*field);
+  if (FParts.Fields.empty()) return;
+  FParts.Head = u"UPDATE " + TableName() + u"\r\nSET\r\n  ";
+  FParts.Middle = u"\r\nWHERE\r\n  ";
+  GenerateConditions(fields);
+}
+
+void TDASQLGenerator::AddFieldToUpdateSQL(TFieldDesc& field) {
+  Separated(FParts.Fields) += ColumnName(field) + u" = ";
+  AddParam(FParts.Fields, field, ptInput);
+}
+
+// --- Finding the record
+
+void TDASQLGenerator::GenerateConditions(const TKeyAndDataFields& fields) {
+  for (TFieldDesc* field : fields.KeyFieldDescs) AddCondition(*field);
+  if (fields.KeyFieldDescs.empty()) {
+    if (TFieldDesc* identity = RecordSet().IdentityField())
+      AddCondition(*identity);
+    else
+      for (TFieldDesc* field : fields.DataFieldDescs)
+        if (!field->IsBlob()) AddCondition(*field);
+  }
+  if (FParts.Conditions.empty()) DatabaseError(u"Key fields not found", &FDataSet);
+}
+
+void TDASQLGenerator::AddCondition(TFieldDesc& field) {
+  const bool refresh = FType == T::stRefresh;
+  // A refresh looks for the record as it was sent, and a cached change was not sent yet.
+  const bool oldValue = !refresh || (FDataSet.CachedUpdates() && !FDataSet.InCacheProcessing());
+  String& conditions = Separated(FParts.Conditions, u" AND ");
+  conditions += ColumnName(field, FType == T::stRefreshQuick || (refresh && IsFullRefresh()));
+  if (IsFieldNull(field, oldValue)) {
+    conditions += u" IS NULL";
+  } else {
+    conditions += u" = ";
+    AddParam(conditions, field, ptInput, oldValue);
+  }
+}
+
+// --- Reading the record
+
+void TDASQLGenerator::GenerateSelectPart(const TKeyAndDataFields& fields) {
+  FAliased = true;
+  FParts.Head = u"SELECT ";
+  for (TFieldDesc* field : fields.DataFieldDescs.empty() ? fields.KeyFieldDescs : fields.DataFieldDescs)
+    Separated(FParts.Fields) += ColumnName(*field) + u" AS " + FieldAlias(field->FieldNo - 1);
+}
+
+TFieldDesc* TDASQLGenerator::FieldOfColumn(const String& name) const {
+  TFieldDescs& fields = RecordSet().Fields();
+  if (!FAliased) return fields.FindField(name);
+  const auto number = name.starts_with(u'_') ? TryStrToInt(StringView(name).substr(1)) : std::nullopt;
+  return number && *number >= 0 && *number < fields.Count() ? fields[*number] : nullptr;
+}
+
+void TDASQLGenerator::GenerateRefreshSQL(const TKeyAndDataFields& fields) {
+  GenerateConditions(fields);
+  if (IsFullRefresh()) {
+    FParts.Head = FDataSet.AddWhereCondition(FDataSet.BaseSQL(), u"\r\n  " + FParts.Conditions);
+    FParts.Conditions.clear();
+    return;
+  }
+  GenerateSelectPart(fields);
+  FParts.Middle = u" FROM " + TableName();
+  const String& alias = RecordSet().GetUpdatingTableInfo()->TableAlias;
+  if (!alias.empty()) FParts.Middle += u" " + SQLInfo().NormalizeName(alias, QuoteNames());
+  FParts.Middle += u"\r\nWHERE\r\n  ";
+}
+
+void TDASQLGenerator::GenerateCheckDeletedSQL(const TFieldDescArray& keys) {
+  const String sql = FDataSet.GetFinalSQL();
+  FParts.Head = u"SELECT ";
+  for (TFieldDesc* key : keys) {
+    const String column = ColumnName(*key, true);
+    Separated(FParts.Fields) += column;
+    if (!AnsiSameText(key->Name(), key->ActualName()))
+      FParts.Fields +=
+          u" AS " + (QuoteNames() ? SQLInfo().Quote(key->Name()) : SQLInfo().QuoteIfNeed(key->Name()));
+    Separated(FParts.Footer) += column;
+  }
+  FParts.Middle = u" FROM " + FDataSet.GetFrom(sql);
+  if (const String where = FDataSet.GetWhere(sql); !where.empty()) FParts.Middle += u" WHERE " + where;
+  FParts.Middle += u" ORDER BY ";
+}
+
+// --- Parameters
+
+// Statements have one parameter a name, in whatever case.
+bool TDASQLGenerator::IsNameTaken(const String& name, const TDAParamInfo& param) const {
+  return std::any_of(FParams->begin(), FParams->end(), [&](const TDAParamInfo& other) {
+    return AnsiSameText(other.ParamName, name) &&
+           (other.Field != param.Field || other.Old != param.Old || other.ParamType != param.ParamType);
+  });
+}
+
+void TDASQLGenerator::AddParam(String& part, TFieldDesc& field, TParamType paramType, bool oldValue) {
+  TDAParamInfo param;
+  param.Field = &field;
+  param.Old = oldValue;
+  param.ParamType = paramType;
+
+  const bool quoteAllowed = SQLInfo().ParamQuoteAllowed();
+  String base = field.Name();
+  if (!quoteAllowed) std::replace(base.begin(), base.end(), u' ', u'_');
+  int index = FIndex;
+  if (FType == T::stRefresh && FDataSet.FindParam(base))
+    index = 1;  // the dataset's own parameter is in the text, too
+  const String prefix =
+      (index < 0 ? String() : u"P_" + IntToStr(index) + u"_") + (oldValue                ? u"Old_"
+                                                                 : paramType == ptOutput ? u"New_"
+                                                                                         : u"");
+  String name = prefix + base;
+  bool quote = quoteAllowed && (QuoteNames() || SQLInfo().QuotesNeeded(base));
+  if (static_cast<int>(name.size()) > MaxParamNameLength() || IsNameTaken(name, param)) {
+    name = prefix + IntToStr(field.FieldNo);
+    while (IsNameTaken(name, param)) name += u"_";
+    quote = quoteAllowed && QuoteNames();
+  }
+  param.ParamName = name;
+  part += SQLInfo().ParamMarker();
+  part += quote ? SQLInfo().Quote(name) : name;
+  const bool present = std::any_of(FParams->begin(), FParams->end(),
+                                   [&](const TDAParamInfo& other) { return other.ParamName == name; });
+  if (!present) FParams->push_back(std::move(param));
+}
+
+// --- Other statements
+
+String TDASQLGenerator::GenerateRecCountSQL(bool useBaseSQL) {
+  const String sql = useBaseSQL ? FDataSet.BaseSQL() : FDataSet.GetFinalSQL();
+  if (Trim(sql).empty()) DatabaseError(u"No SQL statement provided", &FDataSet);
+  return u"SELECT COUNT(*) FROM (" + sql + u")";
+}
+
+String TDASQLGenerator::GenerateTableSQL(const String& tableName, const String& orderFields) {
+  String sql = u"SELECT * FROM " + SQLInfo().NormalizeName(tableName, QuoteNames()) + u"\r\n";
+  const String order = Trim(orderFields);
+  if (!order.empty()) sql += u"ORDER BY " + order + u"\r\n";
+  return sql;
+}
+
+String TDASQLGenerator::GenerateEmptyTableSQL(const String& tableName) {
+  return u"DELETE FROM " + SQLInfo().NormalizeName(tableName, QuoteNames());
+}
+
+}  // namespace tervak

@@ -1,0 +1,329 @@
+// TDADataSetUpdater: the choice of statements, and running them.
+#include "components/updater.h"
+
+#include "components/access_utils.h"
+#include "components/update_sql.h"
+
+namespace tervak {
+
+using T = TStatementType;
+
+// --- Life and settings
+
+TDADataSetUpdater::TDADataSetUpdater(TDataSetService& service)
+    : TDataSetUpdater(service), FDADataSet(dynamic_cast<TCustomDADataSet&>(FDataSet)) {}
+
+void TDADataSetUpdater::BeforeDestruction() noexcept {
+  for (TStatement& statement : FStatements) statement.DataSet.reset();
+  FBatchParams.reset();
+  TDataSetUpdater::BeforeDestruction();
+}
+
+TCRRecordSet& TDADataSetUpdater::RecordSet() const {
+  Assert(FDADataSet.RecordSet() != nullptr, "The dataset has no record set");
+  return *FDADataSet.RecordSet();
+}
+
+TDASQLGenerator& TDADataSetUpdater::Generator() const { return FDADataSet.Service()->SQLGenerator(); }
+
+bool TDADataSetUpdater::NeedReturnParams() const {
+  return FDADataSet.Options.ReturnParams || FDADataSet.DMLRefresh;
+}
+
+void TDADataSetUpdater::SetDefaultParamType(TDAParam& param) const { param.ParamType = ptInput; }
+
+void TDADataSetUpdater::UnPrepareStatements() {
+  for (TStatement& statement : FStatements)
+    if (statement.DataSet) statement.DataSet->UnPrepare();
+}
+
+// --- The choice of a statement
+
+TCustomDADataSet& TDADataSetUpdater::GetStatement(T type) {
+  TCustomDAConnection* const connection = FDADataSet.UsedConnection();
+  if (!connection) DatabaseError(u"Connection is not defined", &FDADataSet);
+  Own<TCustomDADataSet>& made = FStatements[static_cast<size_t>(type)].DataSet;
+  if (!made) made = connection->CreateDataSet();
+  TCustomDADataSet& statement = *made;
+  statement.SetConnection(connection);
+  statement.Close();
+  statement.MonitorSuppressed = true;  // the updater reports it
+  const TDATransaction* const own = FDADataSet.UpdateTransaction();
+  const bool reads = (type == T::stRefresh || type == T::stCustom) && !(own && own->Active());
+  statement.SetTransaction(FLockTransaction ? FLockTransaction
+                           : reads          ? FDADataSet.GetUsedTransaction()
+                                            : FDADataSet.GetUsedUpdateTransaction());
+  const bool changes =
+      type == T::stInsert || type == T::stUpdate || type == T::stDelete || type == T::stBatchUpdate;
+  statement.SetAutoCommit(changes && FDADataSet.AutoCommit());
+  statement.CheckRecordSet();
+  statement.SetReadOnly(true);
+  TDADataSetOptions& options = statement.Options;
+  const TDADataSetOptions& wanted = FDADataSet.Options;
+  options.SetFlatBuffers(true);
+  options.SetTrimFixedChar(wanted.TrimFixedChar());
+  options.SetTrimVarChar(wanted.TrimVarChar());
+  options.SetSetEmptyStrToNull(wanted.SetEmptyStrToNull());
+  options.SetEnableBCD(wanted.EnableBCD());
+  options.SetEnableFMTBCD(wanted.EnableFMTBCD());
+  options.SetCompressBlobMode(wanted.CompressBlobMode());
+  options.SetLongStrings(wanted.LongStrings());
+  SetStatementOptions(statement, false);
+  return statement;
+}
+
+static bool BeginsWith(const String& text, StringView word) {
+  return SameText(StringView(text).substr(0, word.size()), word);
+}
+
+// The user's text, as it is sent; empty when there is none.
+String TDADataSetUpdater::GetUserSQL(T type) {
+  String text;
+  if (TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject();
+      object && type >= T::stInsert && type <= T::stRefresh)
+    text = Trim(object->SQL(type).Text());
+  if (text.empty() && FDADataSet.UpdateSQL(type)) text = Trim(FDADataSet.UpdateSQL(type)->Text());
+  if (text.empty()) return text;
+  if (FDADataSet.Macros().Count()) text = FDADataSet.Macros().Expand(text);
+  if (type == T::stRefresh && BeginsWith(text, u"WHERE"))  // of the dataset's own query
+    return FDADataSet.AddWhereCondition(FDADataSet.GetFinalSQL(), Trim(StringView(text).substr(5)));
+  return text;
+}
+
+bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql) {
+  T type = T::stCustom;
+  if (request.Types.Has(T::stLock)) {
+    type = T::stLock;  // which also refreshes when it is asked to
+  } else {
+    for (int i = 0; i < StatementTypeCount; ++i)
+      if (request.Types.Has(static_cast<T>(i))) type = static_cast<T>(i);
+  }
+  if (const TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject())
+    if (TComponent* const statement = object->StatementObject(type)) {
+      if (TDBAccessUtils::GetSQL(*statement).Count() == 0)
+        DatabaseError(
+            u"SQL property of InsertObject, ModifyObject, DeleteObject or RefreshObject can't be empty",
+            &FDADataSet);
+      request.Statement = statement;
+      request.Rows = dynamic_cast<TCustomDADataSet*>(statement);
+      return true;
+    }
+
+  TCustomDADataSet& statement = GetStatement(type);
+  request.Statement = request.Rows = &statement;
+  request.IsOwn = true;
+  const TDADataSetOptions& options = FDADataSet.Options;
+  const auto generate = [&](T wanted) {
+    SetStatementOptions(statement, true);
+    request.IsGenerated = true;
+    return Generator().GenerateSQL(wanted, request.Params, !options.UpdateAllFields,
+                                   request.IsCollected ? FBatchCount : -1);
+  };
+  String text = type == T::stBatchUpdate ? GetBatchSQL(FBatchText) : sql;
+  if (text.empty()) text = GetUserSQL(type);
+  if (text.empty()) {
+    text = generate(type);
+  } else if (type == T::stLock && BeginsWith(text, u"FOR")) {  // behind the statement that reads the record
+    const String refresh = GetUserSQL(T::stRefresh);
+    text = (refresh.empty() ? generate(T::stRefresh) : refresh) + u"\r\n" + text;
+  } else if (request.IsCollected) {
+    text = statement.Command()->ParseSQL(text, nullptr, u":P_" + IntToStr(FBatchCount) + u"_");
+  }
+  if (text.empty()) return false;
+
+  String& present = FStatements[static_cast<size_t>(type)].Text;
+  if (text != present) {
+    present.clear();
+    statement.Statement().SetSQLText(text, false, true);
+    present = text;
+  }
+  statement.Options.SetAutoPrepare(options.PrepareUpdateSQL && !request.IsCollected &&
+                                   !FDADataSet.UsedConnection()->Options.DisconnectedMode());
+  return true;
+}
+
+// --- Running it
+
+// Lets go of what the statement holds of the record: its values, and the row that it read.
+class TDADataSetUpdater::TEndStatement {
+ public:
+  explicit TEndStatement(const TRequest& request) : FRequest(request) {}
+  ~TEndStatement() {
+    if (!FRequest.Statement) return;
+    if (FRequest.Rows) Quietly([&] { FRequest.Rows->Close(); });
+    Quietly([&] {
+      TDAParams& params = TDBAccessUtils::GetParams(*FRequest.Statement);
+      for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
+        if (params[i].IsObject())
+          params[i].SetParamObject(nullptr);
+        else
+          params[i].Clear();
+      }
+      if (TCRCommand* const command = TDBAccessUtils::GetCommand(*FRequest.Statement))
+        for (int i = 0; i < command->Params.Count(); ++i)
+          if (command->Params[i].IsObjectValue()) command->Params[i].SetDataType(dtUnknown);
+    });
+  }
+  TEndStatement(const TEndStatement&) = delete;
+  TEndStatement& operator=(const TEndStatement&) = delete;
+
+ private:
+  const TRequest& FRequest;
+};
+
+void TDADataSetUpdater::Execute(TRequest& request) {
+  static constexpr const char16_t* names[StatementTypeCount] = {
+      u"Query",       u"Insert",       u"Update",
+      u"Delete",      u"Lock",         u"Refresh",
+      u"Custom",      u"RefreshQuick", u"RefreshCheckDeleted",
+      u"BatchUpdate", u"RecCount"};
+  String operation;
+  for (int i = 0; i < StatementTypeCount; ++i)
+    if (request.Types.Has(static_cast<T>(i))) Separated(operation, u",") += names[i];
+  TComponent& statement = *request.Statement;
+  Monitored(
+      FDADataSet.Monitor(), TMonitorEvent::kExecute, FDADataSet,
+      [&] { return TDBAccessUtils::GetFinalSQL(statement); }, &TDBAccessUtils::GetParams(statement),
+      operation.c_str(), [&] { TDBAccessUtils::Execute(statement); });
+}
+
+void TDADataSetUpdater::CheckRowCount(const TRequest& request, int count) const {
+  const TStatementTypes types = request.Types;
+  if (!FDADataSet.Options.StrictUpdate || count == 1 || types.Has(T::stCustom)) return;
+  const char16_t* const message = request.Rows && request.Rows->Active() ? u"Refresh failed. Found %d records"
+                                  : types.Has(T::stLock) ? u"Record was changed by another user"
+                                                         : u"Update failed. Found %d records";
+  DatabaseError(Format(message, count), &FDADataSet);
+}
+
+bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
+  const TConnectionUse use(FDADataSet);
+  TRequest request{types};
+  const bool isBatch = types.Has(T::stBatchUpdate);
+  request.IsCollected =
+      IsBatchUpdate() && (types.Has(T::stInsert) || types.Has(T::stUpdate) || types.Has(T::stDelete));
+  if (!ChooseStatement(request, sql)) return false;
+  const TEndStatement end(request);
+  TDAParams& params = TDBAccessUtils::GetParams(*request.Statement);
+  if (isBatch)
+    params.AssignValues(*FBatchParams);
+  else
+    SetParams(request, params);
+  if (request.IsCollected) {
+    Collect(params, request.Rows->SQL().Text());
+    return true;
+  }
+
+  if (FDADataSet.BeforeUpdateExecute) {
+    FDADataSet.BeforeUpdateExecute(FDADataSet, types, params);
+    for (int i = 0; i < static_cast<int>(params.Count()); ++i)
+      if (params[i].DataType() == ftUnknown && params[i].ParamType != ptResult)
+        DatabaseError(Format(u"Unknown data type of parameter %s", params[i].Name), &FDADataSet);
+  }
+  Execute(request);
+
+  if (types.Has(T::stRefreshCheckDeleted)) {
+    if (request.Rows) RemoveDeleted(*request.Rows);
+  } else if (types.Has(T::stRefreshQuick)) {
+    if (request.Rows) TakeRows(request);
+  } else if (!isBatch) {
+    const bool hasRows = request.Rows && request.Rows->Active();
+    const int count =
+        hasRows ? request.Rows->GetRecordCount() : TDBAccessUtils::GetRowsAffected(*request.Statement);
+    FDADataSet.FRowsAffected = count;
+    CheckRowCount(request, count);
+    if (hasRows)
+      TakeResult(request);
+    else if (request.IsGenerated || NeedReturnParams() || types.Has(T::stRefresh))
+      TakeParams(request, params);
+    if (types.Has(T::stInsert))
+      if (const std::optional<Variant> identity = GetIdentityValue(request)) SetIdentityField(*identity);
+  }
+  if (uint8_t* const record = ChangedRecord()) RecordSet().ClearFieldBitmap(record);
+  if (FDADataSet.AfterUpdateExecute) FDADataSet.AfterUpdateExecute(FDADataSet, types, params);
+  return true;
+}
+
+// --- Changes of a record
+
+bool TDADataSetUpdater::PerformAppend() {
+  const TConnectionUse use(FDADataSet);
+  if (!PerformSQL({}, T::stInsert)) {
+    if (FDADataSet.Options.StrictUpdate)
+      DatabaseError(Format(u"Update failed. Found %d records", 0), &FDADataSet);
+    return false;
+  }
+  if (FDADataSet.RefreshOptions & roAfterInsert) RefreshAfterPost();
+  return true;
+}
+
+bool TDADataSetUpdater::PerformDelete() {
+  PerformUpdateOrDelete(T::stDelete);
+  return true;
+}
+
+bool TDADataSetUpdater::PerformUpdate() {
+  PerformUpdateOrDelete(T::stUpdate);
+  return true;
+}
+
+void TDADataSetUpdater::PerformUpdateOrDelete(T type) {
+  const TConnectionUse use(FDADataSet);
+  const TLockMode mode = FDADataSet.CachedUpdates() ? lmNone : FDADataSet.LockMode;
+  try {
+    if (mode == lmOptimistic) {
+      StartLock(false);
+      PerformSQL({}, T::stLock);
+    }
+    const bool done = PerformSQL({}, type);
+    if (done && type == T::stUpdate && FDADataSet.RefreshOptions & roAfterUpdate) RefreshAfterPost();
+    EndLockOnPost(done);
+  } catch (...) {
+    if (mode != lmNone) UnlockRecord();
+    throw;
+  }
+}
+
+// What the statement has returned need not be read again.
+void TDADataSetUpdater::RefreshAfterPost() {
+  if (IsBatchUpdate() || (FDADataSet.DMLRefresh && !FDADataSet.Options.FullRefresh())) return;
+  PerformSQL({}, T::stRefresh);
+}
+
+void TDADataSetUpdater::RefreshRecord() {
+  PerformSQL({}, T::stRefresh);
+  if (FDADataSet.CachedUpdates() && !FDADataSet.InCacheProcessing()) EndCachedLock();
+}
+
+// --- Batches
+
+bool TDADataSetUpdater::IsBatchUpdate() {
+  return FDADataSet.InCacheProcessing() && FDADataSet.Options.UpdateBatchSize > 1 &&
+         !FDADataSet.UpdateObject();
+}
+
+bool TDADataSetUpdater::NeedFlushBatch() {
+  return IsBatchUpdate() && FBatchCount >= FDADataSet.Options.UpdateBatchSize;
+}
+
+void TDADataSetUpdater::Collect(TDAParams& params, const String& text) {
+  if (!FBatchParams) FBatchParams = FDADataSet.Statement().CreateParams();
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) FBatchParams->Add()->Assign(params[i]);
+  Separated(FBatchText, u"\r\n") += TrimRight(text) + u";";
+  ++FBatchCount;
+}
+
+void TDADataSetUpdater::FlushBatch() {
+  struct TClear {
+    TDADataSetUpdater& Updater;
+    ~TClear() {
+      Updater.FBatchText.clear();
+      Updater.FBatchParams.reset();
+      Updater.FBatchCount = 0;
+    }
+  };
+  const TClear clear{*this};
+  if (FBatchCount > 0) PerformSQL({}, T::stBatchUpdate);
+}
+
+}  // namespace tervak

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "components/da_types.h"
+#include "recordstore/data_set_service.h"
+
+namespace tervak {
+
+// Writes changes of a dataset's records to the database, locks records there, and reads them again.
+//
+// The statement is the first that there is: an object or a text of the dataset's UpdateObject, the dataset's
+// own update SQL, what the generator writes. A parameter of the user's texts takes the value of the field
+// with its name; OLD_ in front asks for the value from before the change, MAS_ for the master's, and a number
+// names the field by its place.
+class TDADataSetUpdater : public TDataSetUpdater {
+ public:
+  explicit TDADataSetUpdater(TDataSetService& service);
+
+  // --- Called by the store
+  bool PerformAppend() override;
+  bool PerformDelete() override;
+  bool PerformUpdate() override;
+  bool PerformLock() override;           // a cached change was taken back
+  bool PerformUnLock() override;         // cached changes were applied
+  bool PerformRefreshRecord() override;  // all cached changes are about to be taken back
+  bool IsBatchUpdate() override;
+  bool NeedFlushBatch() override;
+  void FlushBatch() override;
+
+  // --- Called by the dataset around its edits
+  virtual void PrepareAppend() {}
+  void PrepareEdit();
+  void PrepareDelete();
+  void UnlockOnCancel();
+  virtual bool KeepConnectionOnInsert() const { return false; }  // until the record is posted or cancelled
+  virtual bool KeepConnectionOnEdit() const { return false; }
+
+  void LockRecord();
+  void UnlockRecord();
+  void RefreshRecord();
+  // Brings what the database has of the records into the dataset. `checkDeleted`: those that it no longer has
+  // go.
+  void RefreshQuick(bool checkDeleted);
+
+  // Runs the statement for the current record; an empty text leaves its choice to the rules above. False:
+  // there is none.
+  virtual bool PerformSQL(const String& sql, TStatementTypes types);
+  // Fills the user's statement with the values of another dataset's record. False: there is none.
+  bool ExecuteUserSQL(TUpdateKind kind, TDataSet& delta);
+  // The dataset that runs statements of a type, closed and with the settings of this moment.
+  TCustomDADataSet& GetStatement(TStatementType type);
+  void UnPrepareStatements();
+  // The default value of a column, when it needs no question to the database.
+  virtual std::optional<Variant> GetDefaultExpressionValue(const String&) { return std::nullopt; }
+  bool HasCachedLockTransaction() const { return FLockState == lsCachedStarted; }
+
+ protected:
+  void BeforeDestruction() noexcept override;
+
+  struct TRequest {
+    TStatementTypes Types;
+    TComponent* Statement = nullptr;   // a dataset or a TCustomDASQL
+    TCustomDADataSet* Rows = nullptr;  // the statement, when it is a dataset
+    TDAParamsInfo Params = {};         // of a generated text
+    bool IsOwn = false;                // no component of the user's
+    bool IsGenerated = false;
+    bool IsCollected = false;  // goes into the batch instead of to the server
+  };
+  virtual void SetStatementOptions(TCustomDADataSet& /*statement*/, bool /*isGenerated*/) {}
+  virtual void Execute(TRequest& request);
+  virtual void SetDefaultParamType(TDAParam& param) const;  // of a parameter of the user's text
+  virtual String GetBatchSQL(const String& text) const { return text; }
+  virtual std::optional<Variant> GetIdentityValue(TRequest&) { return std::nullopt; }  // of the new record
+  bool NeedReturnParams() const;
+  void SetIdentityField(const Variant& value);
+  TCRRecordSet& RecordSet() const;
+  TDASQLGenerator& Generator() const;
+
+  TCustomDADataSet& FDADataSet;
+
+ private:
+  class TEndStatement;
+  // How the transaction of a lock came about.
+  enum TLockState : uint8_t { lsSavepoint, lsStarted, lsCachedStarted, lsCachedSavepoint };
+
+  // --- Statements
+  String GetUserSQL(TStatementType type);
+  bool ChooseStatement(TRequest& request, const String& sql);
+  void SetParams(TRequest& request, TDAParams& params);
+  void SetParam(const TRequest& request, TDAParam& param);
+  void AssignField(TDAParam& param, TFieldDesc& field, bool oldValue);
+  struct TFieldOfParam {
+    TFieldDesc* Field = nullptr;
+    TField* Master = nullptr;
+    bool Old = false;
+  };
+  TFieldOfParam FindField(const String& paramName) const;
+  void CheckRowCount(const TRequest& request, int count) const;
+  void PerformUpdateOrDelete(TStatementType type);
+  void RefreshAfterPost();
+  void Collect(TDAParams& params, const String& text);
+
+  // --- Values from the database
+  uint8_t* ChangedRecord() const;  // that is being posted or applied; null when there is none
+  void TakeParams(const TRequest& request, TDAParams& params);
+  void TakeResult(const TRequest& request);
+  void CopyRow(const TRequest& request, uint8_t* record);
+  void CompareRow(TCustomDADataSet& row);
+  void PutObject(TFieldDesc& field, uint8_t* record, TSharedObject* object, bool isNull);
+  void RemoveDeleted(TCustomDADataSet& rows);
+  void TakeRows(const TRequest& request);
+
+  // --- Locks
+  String LockSavepoint(bool cached) const;
+  bool IsLockNeeded(bool isEditing);
+  bool RefreshesByLock();
+  void StartLock(bool cached);
+  void EndLock(bool cached);
+  void EndLockOnPost(bool success);
+  bool HasCachedLocks() const;
+  void StartCachedLock();
+  void EndCachedLock();
+
+  struct TStatement {
+    Own<TCustomDADataSet> DataSet;
+    String Text;  // that it has
+  };
+  std::array<TStatement, StatementTypeCount> FStatements;
+  TDATransaction* FLockTransaction = nullptr;
+  TLockState FLockState = lsSavepoint;
+  String FBatchText;
+  Own<TDAParams> FBatchParams;
+  int FBatchCount = 0;
+};
+
+}  // namespace tervak

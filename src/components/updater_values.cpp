@@ -1,0 +1,332 @@
+// TDADataSetUpdater: values of the record on their way to a statement's parameters, and back.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "common/memory.h"
+#include "common/variant_equal.h"
+#include "components/access_utils.h"
+#include "components/updater.h"
+
+namespace tervak {
+
+using T = TStatementType;
+
+// --- To the parameters
+
+void TDADataSetUpdater::SetParams(TRequest& request, TDAParams& params) {
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) SetParam(request, params[i]);
+}
+
+void TDADataSetUpdater::SetParam(const TRequest& request, TDAParam& param) {
+  String name = FDADataSet.GetSQLInfo().UnQuote(param.Name);
+  const auto info = std::find_if(request.Params.begin(), request.Params.end(),
+                                 [&](const TDAParamInfo& p) { return AnsiSameText(p.ParamName, name); });
+  if (info != request.Params.end()) {
+    AssignField(param, *info->Field, info->Old);
+    param.ParamType = info->ParamType;
+    return;
+  }
+  const auto takeOwn = [&] {  // the parameter that the dataset itself has of that name
+    const TDAParam* const own = FDADataSet.FindParam(name);
+    if (own) param.Assign(*own);
+    return own != nullptr;
+  };
+  if (request.IsOwn) param.ParamType = ptUnknown;
+  if (request.IsCollected) name.erase(0, name.find(u'_', 2) + 1);  // "P_", the number and "_"
+
+  // In a generated text these belong to the dataset's query.
+  if (!request.IsGenerated || !takeOwn()) {
+    const TFieldOfParam field = FindField(name);
+    if (field.Field)
+      AssignField(param, *field.Field, field.Old);
+    else if (field.Master)
+      param.AssignFieldValue(*field.Master, field.Old ? field.Master->OldValue() : field.Master->Value());
+    else if (!takeOwn() && !FDADataSet.BeforeUpdateExecute && param.ParamType != ptOutput &&
+             param.ParamType != ptResult)
+      DatabaseError(Format(u"Not found field corresponding parameter %s", param.Name), &FDADataSet);
+  }
+  if (param.ParamType == ptUnknown) SetDefaultParamType(param);
+}
+
+TDADataSetUpdater::TFieldOfParam TDADataSetUpdater::FindField(const String& paramName) const {
+  TFieldDescs& fields = RecordSet().Fields();
+  TFieldOfParam result;
+  StringView name = paramName;
+  if (SameText(name.substr(0, 4), u"OLD_")) {
+    result.Old = true;
+    name.remove_prefix(4);
+  }
+  TDataSource* const source = FDADataSet.MasterSource();
+  TDataSet* const master =
+      source && source->DataSet() && source->DataSet()->Active() ? source->DataSet() : nullptr;
+  const bool isMaster = master && SameText(name.substr(0, 4), u"MAS_");
+  if (isMaster) name.remove_prefix(4);
+  if (result.Old || isMaster)
+    if (TFieldDesc* const whole = fields.FindField(paramName))
+      return {whole};  // a field may be called like that
+  if (isMaster) {
+    result.Master = master->FindField(name);
+    return result;
+  }
+  const std::optional<int> number =
+      !name.empty() && name[0] >= u'0' && name[0] <= u'9' ? TryStrToInt(name) : std::nullopt;
+  if (number) result.Field = FDADataSet.GetFieldDescByNo(*number);
+  if (!result.Field) result.Field = fields.FindField(name);
+  return result;
+}
+
+void TDADataSetUpdater::AssignField(TDAParam& param, TFieldDesc& field, bool oldValue) {
+  TCRRecordSet& data = RecordSet();
+  TFieldType type = FDADataSet.GetFieldTypeMap().GetFieldType(field.DataType());
+  if (type == ftString && field.Fixed) type = ftFixedChar;
+  if (type == ftWideString && field.Fixed) type = ftFixedWideChar;
+  if (type == ftMemo && field.Length > 255) type = ftString;
+  if (type == ftWideMemo && field.Length > 255) type = ftWideString;
+  param.SetDataType(type);
+  param.SubDataType = field.SubDataType() ? field.SubDataType() : field.DataType();
+  param.National = static_cast<TCRFieldDesc&>(field).National;
+  param.Size = field.Length;
+  param.NumericScale = field.Scale;
+  param.Bound = true;
+
+  uint8_t* const record = oldValue ? FDADataSet.GetOldRecBuf() : FDADataSet.GetNewRecBuf();
+  if (!record) return param.Clear();
+  if (!param.IsObject()) {
+    const Variant value = data.GetFieldAsVariant(&field, record);
+    return value.IsClear() ? param.Clear() : param.SetValue(value);
+  }
+  TSharedObject* object = data.GetFieldObject(&field, record);
+  auto* const blob = dynamic_cast<TBlob*>(object);
+  Ref<TBlob> old;
+  if (oldValue && blob && blob->HasRollback()) {
+    old = blob->Clone(true);
+    object = old.Get();
+  }
+  param.SetParamObject(object);
+  if (!blob) param.SetObjectNull(data.GetNull(&field, record));
+}
+
+// --- From output parameters
+
+uint8_t* TDADataSetUpdater::ChangedRecord() const {
+  const TDataSetState state = FDADataSet.State();
+  const bool changes = FDADataSet.InCacheProcessing() || state == dsEdit || state == dsInsert;
+  return changes ? FDADataSet.GetNewRecBuf() : nullptr;
+}
+
+void TDADataSetUpdater::SetIdentityField(const Variant& value) {
+  uint8_t* const record = ChangedRecord();
+  if (TFieldDesc* const field = RecordSet().IdentityField(); field && record)
+    RecordSet().PutFieldAsVariant(field, record, value, true);
+}
+
+void TDADataSetUpdater::TakeParams(const TRequest& request, TDAParams& params) {
+  uint8_t* const record = ChangedRecord();
+  if (!record) return;
+  TCRRecordSet& data = RecordSet();
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
+    TDAParam& param = params[i];
+    if (param.ParamType == ptUnknown || param.ParamType == ptInput) continue;
+    const String name = FDADataSet.GetSQLInfo().UnQuote(param.Name);
+    TFieldDesc* field = nullptr;
+    for (const TDAParamInfo& info : request.Params)
+      if (AnsiSameText(info.ParamName, name)) field = info.Field;
+    if (!field) {
+      const TFieldOfParam found = FindField(name);
+      field = found.Old ? nullptr : found.Field;
+    }
+    if (!field) continue;
+    if (param.IsObject()) {
+      PutObject(*field, record, param.GetNativeParamObject(param.GetParamObject()), param.IsNull());
+    } else {
+      const Variant value = param.IsNull() ? Variant::Null() : param.Value();
+      if (!VarEqual(value, data.GetFieldAsVariant(field, record)))
+        data.PutFieldAsVariant(field, record, value, true);
+    }
+  }
+}
+
+// --- From a row that was read
+
+// A record keeps its blobs, which others may hold, and takes only their values; of other objects it takes the
+// object.
+void TDADataSetUpdater::PutObject(TFieldDesc& field, uint8_t* record, TSharedObject* object, bool isNull) {
+  TCRRecordSet& data = RecordSet();
+  TSharedObject* const present = data.GetFieldObject(&field, record);
+  if (object && object == present) return;
+  if (isNull || !object) return data.SetNull(&field, record, true);
+  if (field.IsBlob()) {
+    auto& from = dynamic_cast<TBlob&>(*object);
+    auto& to = dynamic_cast<TBlob&>(*present);
+    from.CheckValue();
+    const bool rollback = to.RollbackEnabled();
+    if (record != ChangedRecord()) to.DisableRollback();  // there is no edit that could be cancelled
+    to.Clear();
+    to.SetData(from.Data());
+    if (rollback) to.EnableRollback();
+  } else {
+    Marshal::WritePtr(record, field.DataOffset, Ref(object).Detach());
+    if (present) present->Release();
+  }
+  data.SetNull(&field, record, false);
+}
+
+// `record` holds its own counts of the values in it, but for blobs.
+void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
+  TCRRecordSet& data = RecordSet();
+  TCRRecordSet& rows = *request.Rows->RecordSet();
+  uint8_t* const row = request.Rows->GetActiveRecBuf();
+  // What the user has changed in a record that is being posted is newer than what a lock has read.
+  uint8_t* const edited = request.Types.Has(T::stRefresh) ? nullptr : ChangedRecord();
+  uint8_t* const old = edited ? FDADataSet.GetOldRecBuf() : nullptr;
+  for (TFieldDesc* column : rows.Fields()) {
+    TFieldDesc* const field = column->Hidden ? nullptr : Generator().FieldOfColumn(column->Name());
+    if (!field || field->FieldDescKind != fdkData || field->HasParent()) continue;
+    if (edited && Generator().IsFieldModified(*field, old, edited)) continue;
+    if (field->IsSharedObject() && column->IsSharedObject())
+      PutObject(*field, record, rows.GetFieldObject(column, row), rows.GetNull(column, row));
+    else
+      data.PutFieldAsVariant(field, record, rows.GetFieldAsVariant(column, row), true);
+  }
+}
+
+static bool ValuesEqual(const Variant& a, const Variant& b) {
+  if (VarEqual(a, b)) return true;
+  if (a.Type() != b.Type()) return false;
+  constexpr double kMillisecond = 1.15e-08;  // of a day
+  if (a.Type() == varDate) return std::fabs(a.ToDate() - b.ToDate()) < kMillisecond;
+  if (a.Type() == varSQLTimeStamp) return std::fabs(Variant(a).ToDate() - Variant(b).ToDate()) < kMillisecond;
+  if (a.Type() != varDouble) return false;
+  const double x = a.ToDouble(), y = b.ToDouble();
+  return std::fabs(x - y) <= std::max(std::min(std::fabs(x), std::fabs(y)) * 1e-12, 1e-12);
+}
+
+void TDADataSetUpdater::CompareRow(TCustomDADataSet& row) {
+  TCRRecordSet& data = RecordSet();
+  TCRRecordSet& rows = *row.RecordSet();
+  uint8_t* const known = FDADataSet.GetOldRecBuf();
+  for (TFieldDesc* column : rows.Fields()) {
+    TFieldDesc* const field = column->Hidden ? nullptr : Generator().FieldOfColumn(column->Name());
+    if (!field || field->FieldDescKind != fdkData || field->HasParent() || field->IsSharedObject()) continue;
+    if (!ValuesEqual(rows.GetFieldAsVariant(column, row.GetActiveRecBuf()),
+                     data.GetFieldAsVariant(field, known)))
+      DatabaseError(u"Record was changed by another user", &FDADataSet);
+  }
+}
+
+void TDADataSetUpdater::TakeResult(const TRequest& request) {
+  if (request.Rows->IsEmpty()) return;
+  if (!request.Types.Has(T::stRefresh)) {  // a lock
+    if (FDADataSet.CheckMode == cmNone || FDADataSet.RefreshOptions & roBeforeEdit) return;
+    if (FDADataSet.CheckMode == cmException) return CompareRow(*request.Rows);
+  }
+  if (uint8_t* const record = ChangedRecord()) {
+    CopyRow(request, record);
+    return FDADataSet.GetCalcFields(record);
+  }
+  TCRRecordSet& data = RecordSet();
+  FDADataSet.UpdateCursorPos();
+  TItemHeader* const item = data.CurrentItem();
+  if (!item) return;
+  const RecBufHolder record(data);
+  std::memcpy(record, item->Record(), static_cast<size_t>(data.DataSize()));
+  data.AddRefComplexFields(record);
+  try {
+    CopyRow(request, record);
+  } catch (...) {
+    data.FreeComplexFields(record, true);
+    throw;
+  }
+  data.RefreshRecord(record);
+  // The dataset stays on the record, even when a filter would hide it now.
+  uint8_t* const active = FDADataSet.ActiveBuffer();
+  FDADataSet.ReleaseRecBuf(active, true);
+  std::memcpy(active, item->Record(), static_cast<size_t>(data.DataSize()));
+  FDADataSet.InfoOf(active).UpdateStatus = usUnmodified;
+  FDADataSet.AddRefRecBuf(active);
+  FDADataSet.GetCalcFields(active);
+}
+
+// --- From many rows
+
+static Variant KeyOf(TDataSet& dataSet, const String& names) { return dataSet.FieldValues(names); }
+
+void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
+  const TConnectionUse use(FDADataSet);
+  String names;
+  for (const TFieldDesc* key : RecordSet().GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  if (names.empty()) DatabaseError(u"Unique key fields required", &FDADataSet);
+  FDADataSet.CheckBrowseMode();
+  if (!RecordSet().GetUpdatingTableInfo()) return;
+
+  struct TPause {  // of what would hinder
+    TCustomDADataSet& DataSet;
+    const bool StrictUpdate = std::exchange(DataSet.Options.StrictUpdate, false);
+    const bool Filtered = DataSet.Filtered();
+    explicit TPause(TCustomDADataSet& dataSet) : DataSet(dataSet) {
+      DataSet.DisableControls();
+      DataSet.SetFiltered(false);
+    }
+    ~TPause() {
+      DataSet.Options.StrictUpdate = StrictUpdate;
+      Quietly([&] { DataSet.SetFiltered(Filtered); });
+      DataSet.EnableControls();
+    }
+  };
+  const TPause pause(FDADataSet);
+  if (FDADataSet.IsEmpty()) return;
+  const Variant key = KeyOf(FDADataSet, names);
+  FDADataSet.FRowsAffected = 0;
+  if (checkDeleted) PerformSQL({}, T::stRefreshCheckDeleted);
+  if (!FDADataSet.IsEmpty()) PerformSQL({}, T::stRefreshQuick);
+  if (!FDADataSet.Locate(names, key)) FDADataSet.First();
+}
+
+void TDADataSetUpdater::RemoveDeleted(TCustomDADataSet& rows) {
+  String names;
+  for (const TFieldDesc* key : RecordSet().GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  rows.SetIndexFieldNames(names);
+  for (FDADataSet.First(); !FDADataSet.Eof();) {
+    if (rows.Locate(names, KeyOf(FDADataSet, names))) {
+      FDADataSet.Next();
+      continue;
+    }
+    FDADataSet.UpdateCursorPos();
+    RecordSet().RemoveRecord();
+    ++FDADataSet.FRowsAffected;
+    FDADataSet.CursorPosChanged();
+    FDADataSet.Resync();
+  }
+  rows.SetIndexFieldNames({});
+}
+
+void TDADataSetUpdater::TakeRows(const TRequest& request) {
+  TCRRecordSet& data = RecordSet();
+  TCustomDADataSet& rows = *request.Rows;
+  String names;
+  for (const TFieldDesc* key : data.GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  for (; !rows.Eof(); rows.Next()) {
+    if (!FDADataSet.Locate(names, KeyOf(rows, names))) {
+      struct TLocal {  // a record that is in the database already
+        TCustomDADataSet& DataSet;
+        const bool Saved = DataSet.LocalUpdate();
+        explicit TLocal(TCustomDADataSet& dataSet) : DataSet(dataSet) { DataSet.SetLocalUpdate(true); }
+        ~TLocal() { DataSet.SetLocalUpdate(Saved); }
+      };
+      const TLocal local(FDADataSet);
+      const RecBufHolder record(data);
+      data.InitRecord(record);
+      data.CreateComplexFields(record, true);
+      data.AppendRecord(record);
+      FDADataSet.CursorPosChanged();
+      FDADataSet.Resync();
+    }
+    TakeResult(request);
+  }
+  data.SortItems();
+  FDADataSet.CursorPosChanged();
+  FDADataSet.Resync();
+}
+
+}  // namespace tervak

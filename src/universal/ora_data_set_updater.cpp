@@ -1,0 +1,98 @@
+#include "universal/ora_data_set_updater.h"
+
+#include "components/access_utils.h"
+#include "components/update_sql.h"
+#include "oracle/oci_command.h"
+#include "oracle/ora_lob.h"
+#include "oracle/ora_properties.h"
+
+namespace tervak {
+
+using T = TStatementType;
+
+// --- Keys from a sequence
+
+void TOraDataSetUpdater::FetchSequenceValue() {
+  const TFieldDesc* const key = RecordSet().FirstKeyField();
+  if (!key) return;
+  struct TReturning {
+    bool& ReturnParams;
+    const bool Saved = std::exchange(ReturnParams, true);
+    ~TReturning() { ReturnParams = Saved; }
+  };
+  const TReturning returning{FDADataSet.Options.ReturnParams};
+  const String param =
+      FDADataSet.GetSQLInfo().QuotesNeeded(key->Name()) ? IntToStr(key->FieldNo) : key->Name();
+  PerformSQL(u"begin\r  SELECT " + FDADataSet.Service()->KeySequence() + u".NEXTVAL INTO :" + param +
+                 u" FROM Sys.Dual;\rend;",
+             T::stCustom);
+}
+
+void TOraDataSetUpdater::PrepareAppend() {
+  if (KeyAtInsert) FetchSequenceValue();
+}
+
+bool TOraDataSetUpdater::PerformAppend() {
+  const TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject();
+  const bool hasOwnText = FDADataSet.UpdateSQL(T::stInsert)->Count() > 0 ||
+                          (object && const_cast<TCustomDAUpdateSQL*>(object)->SQL(T::stInsert).Count() > 0);
+  if (hasOwnText && !KeyAtInsert) FetchSequenceValue();  // the generated text does it itself
+  return TDADataSetUpdater::PerformAppend();
+}
+
+// --- Statements
+
+bool TOraDataSetUpdater::KeepConnectionOnEdit() const {
+  return !FDADataSet.CachedUpdates() && FDADataSet.LockMode == lmPessimistic;
+}
+
+std::optional<Variant> TOraDataSetUpdater::GetDefaultExpressionValue(const String& expression) {
+  const String text = Trim(expression);
+  if (SameText(text, u"EMPTY_BLOB()") || SameText(text, u"EMPTY_CLOB()")) return Variant(String());
+  return std::nullopt;
+}
+
+void TOraDataSetUpdater::SetStatementOptions(TCustomDADataSet& statement, bool isGenerated) {
+  TCRCommand& from = *FDADataSet.Command();
+  TCRCommand& to = *statement.Command();
+  for (const int propId :
+       {int{prCacheLobs}, int{prFieldsAsString}, int{prRawAsString}, int{prTemporaryLobUpdate}}) {
+    Variant value;
+    from.GetProp(propId, value);
+    to.SetProp(propId, value);
+  }
+  // Generated texts return the locators of the LOBs that they write.
+  if (isGenerated) to.SetProp(prTemporaryLobUpdate, false);
+  to.SetProp(prStoreRowId, true);
+}
+
+void TOraDataSetUpdater::SetDefaultParamType(TDAParam& param) const {
+  const bool isLob = param.DataType() == ftOraBlob || param.DataType() == ftOraClob;
+  param.ParamType = NeedReturnParams() && !isLob ? ptInputOutput : ptInput;
+}
+
+void TOraDataSetUpdater::Execute(TRequest& request) {
+  TCRCommand* const command = TDBAccessUtils::GetCommand(*request.Statement);
+  TDAParams& params = TDBAccessUtils::GetParams(*request.Statement);
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
+    TDAParam& param = params[i];
+    const auto* const desc =
+        command ? static_cast<TOraParamDesc*>(command->Params.FindParam(param.Name)) : nullptr;
+    if (param.ParamType == ptInputOutput && desc && !desc->CanBeOutput) param.ParamType = ptInput;
+    if (!param.IsObject() || request.IsOwn == false) continue;
+    // A LOB that was not read yet is about to be emptied on the server.
+    if (auto* const lob = dynamic_cast<TOraLob*>(param.GetParamObject()); lob && lob->NeedsRead()) {
+      lob->SetCached(true);
+      lob->CheckValue();
+    }
+  }
+  TDADataSetUpdater::Execute(request);
+}
+
+std::optional<Variant> TOraDataSetUpdater::GetIdentityValue(TRequest& request) {
+  auto* const command = dynamic_cast<TOCICommand*>(TDBAccessUtils::GetCommand(*request.Statement));
+  const String rowId = command ? command->GetRowId() : String();
+  return rowId.empty() ? std::nullopt : std::optional<Variant>(rowId);
+}
+
+}  // namespace tervak
