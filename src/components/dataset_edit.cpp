@@ -151,6 +151,7 @@ static std::optional<String> LiteralOf(const String& expression, TSQLParserClass
 }
 
 void TCustomDADataSet::SetDefaultExpressionValues() {
+  Updater().PrepareAppend();
   struct TSetting {
     bool& Flag;
     explicit TSetting(bool& flag) : Flag(flag) { Flag = true; }

@@ -42,16 +42,14 @@ void TDADataSetService::WriteFieldXMLAttributes(TField& field, const TFieldDesc&
 // --- Fields
 
 void TDADataSetService::LinkFieldDescs() {
-  if (!FFieldsLinked && RecordSet()) {
+  if (RecordSet()) {
     RecordSet()->InitUpdatingTable();
     RecordSet()->MarkUpdatingTableFields();
-    FFieldsLinked = true;
   }
   TDataSetService::LinkFieldDescs();
 }
 
 void TDADataSetService::ResetUpdatingTable() {
-  FFieldsLinked = false;
   if (RecordSet()) RecordSet()->ClearUpdatingTable();
 }
 

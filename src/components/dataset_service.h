@@ -49,7 +49,6 @@ class TDADataSetService : public TDataSetService {
   TCustomDADataSet& FDADataSet;
   Own<TDASQLGenerator> FSQLGenerator;
   String FKeySequence;  // fills the first key field of new records
-  bool FFieldsLinked = false;
 };
 
 }  // namespace tervak

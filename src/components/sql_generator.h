@@ -57,6 +57,7 @@ class TDASQLGenerator : public TObject {
     String Head, Fields, Middle, Values, Conditions, Footer;
   } FParts;
   TStatementType FType = TStatementType::stCustom;
+  int FIndex = -1;  // in a batch
   bool FModifiedFieldsOnly = true;
   uint8_t* FOldRecBuf = nullptr;  // of the record, while its statement is made
   uint8_t* FNewRecBuf = nullptr;
@@ -66,7 +67,6 @@ class TDASQLGenerator : public TObject {
   bool IsNameTaken(const String& name, const TDAParamInfo& param) const;
 
   TDAParamsInfo* FParams = nullptr;
-  int FIndex = -1;
   bool FAliased = false;
 };
 

@@ -30,7 +30,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void FlushBatch() override;
 
   // --- Called by the dataset around its edits
-  virtual void PrepareAppend() {}
+  virtual void PrepareAppend() {}  // may give the new record values
   void PrepareEdit();
   void PrepareDelete();
   void UnlockOnCancel();

@@ -62,7 +62,7 @@ void TOraDataSetUpdater::SetStatementOptions(TCustomDADataSet& statement, bool i
     to.SetProp(propId, value);
   }
   // Generated texts return the locators of the LOBs that they write.
-  if (isGenerated) to.SetProp(prTemporaryLobUpdate, false);
+  if (isGenerated || IsBatchUpdate()) to.SetProp(prTemporaryLobUpdate, IsBatchUpdate());
   to.SetProp(prStoreRowId, true);
 }
 

@@ -8,9 +8,9 @@
 
 namespace tervak {
 
-static bool IsLob(const TFieldDesc& field) {
+bool TOraSQLGenerator::IsReturnedLob(const TFieldDesc& field) const {
   const TDataTypeCode type = field.DataType();
-  return type == dtOraBlob || type == dtOraClob || type == dtWideOraClob;
+  return FIndex < 0 && (type == dtOraBlob || type == dtOraClob || type == dtWideOraClob);
 }
 
 // --- Changes
@@ -20,7 +20,7 @@ bool TOraSQLGenerator::IsFieldNull(const TFieldDesc& field, bool oldValue) {
 }
 
 void TOraSQLGenerator::AddFieldToInsertSQL(TFieldDesc& field) {
-  if (!IsLob(field) && &field != FSequenceField) return TDASQLGenerator::AddFieldToInsertSQL(field);
+  if (!IsReturnedLob(field) && &field != FSequenceField) return TDASQLGenerator::AddFieldToInsertSQL(field);
   Separated(FParts.Fields) += ColumnName(field);
   String& value = Separated(FParts.Values);
   if (&field == FSequenceField) {
@@ -34,7 +34,7 @@ void TOraSQLGenerator::AddFieldToInsertSQL(TFieldDesc& field) {
 }
 
 void TOraSQLGenerator::AddFieldToUpdateSQL(TFieldDesc& field) {
-  if (!IsLob(field)) return TDASQLGenerator::AddFieldToUpdateSQL(field);
+  if (!IsReturnedLob(field)) return TDASQLGenerator::AddFieldToUpdateSQL(field);
   String& fields = Separated(FParts.Fields);
   fields += ColumnName(field) + u"=";
   if (IsFieldNull(field, false)) {

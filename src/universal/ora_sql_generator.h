@@ -5,7 +5,7 @@
 namespace tervak {
 
 // Oracle's statements. A LOB is written empty, and the statement returns its locator, through which the value
-// follows. The key of a new record may come from a sequence.
+// follows. In a batch the value goes ahead, in a temporary LOB. The key of a new record may come from a sequence.
 class TOraSQLGenerator : public TDASQLGenerator {
  public:
   using TDASQLGenerator::TDASQLGenerator;
@@ -30,6 +30,7 @@ class TOraSQLGenerator : public TDASQLGenerator {
   void GenerateLockSQL(const TKeyAndDataFields& fields) override;
 
  private:
+  bool IsReturnedLob(const TFieldDesc& field) const;
   void AddReturning(const TFieldDescArray& fields);
 
   const TFieldDesc* FSequenceField = nullptr;  // is filled by the statement

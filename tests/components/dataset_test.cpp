@@ -207,7 +207,7 @@ TEST_F(DataSetTest, RefusesWhatItCannotWrite) {
   FQuery.OnUpdateRecord = [](auto&, auto, TUpdateAction& action) { action = uaDefault; };
   FQuery.Open();
   FQuery.Delete();
-  EXPECT_EQ(MessageOf([&] { FQuery.ApplyUpdates(); }), u"Writing changes to the database is not supported");
+  EXPECT_EQ(MessageOf([&] { FQuery.ApplyUpdates(); }), u"Update failed. Found 0 records");
   FQuery.OnUpdateRecord = [](auto&, auto, TUpdateAction& action) { action = uaApplied; };
   FQuery.ApplyUpdates();
   FQuery.CommitUpdates();

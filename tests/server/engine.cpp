@@ -247,7 +247,8 @@ Engine::Engine(std::shared_ptr<Database> database, const std::string& u, std::fu
         FDb,
         [](void* e, int tries) {
           usleep(2000);
-          return !static_cast<Engine*>(e)->Interrupted() && tries < 5000 ? 1 : 0;
+          const auto* engine = static_cast<Engine*>(e);
+          return !engine->FNoWait && !engine->Interrupted() && tries < 5000 ? 1 : 0;
         },
         this);
   } else {
@@ -270,7 +271,7 @@ void Engine::Fail(const Object* table) {
   std::string m = sqlite3_errmsg(FDb);
   int code = sqlite3_errcode(FDb) & 0xff;
   if (code == SQLITE_INTERRUPT) Raise(1013);
-  if (code == SQLITE_BUSY || code == SQLITE_LOCKED) Interrupted() ? Raise(1013) : Raise(30006);
+  if (code == SQLITE_BUSY || code == SQLITE_LOCKED) Raise(Interrupted() ? 1013 : FNoWait ? 54 : 30006);
   if (m.compare(0, 4, "ORA-") == 0)
     throw OraError(atoi(m.c_str() + 4), m.substr(std::min(m.size(), m.find(": ") + 2)));
   if (code == SQLITE_CONSTRAINT) {
@@ -386,7 +387,14 @@ void Engine::ReadAhead() {
 }
 
 std::unique_ptr<Rows> Engine::Open(const Translated& query, const Names& names, const ValueOf& value) {
-  if (query.forUpdate) Begin();
+  if (query.forUpdate) {
+    struct Wait {
+      bool& flag;
+      ~Wait() { flag = false; }
+    } wait{FNoWait};
+    FNoWait = query.noWait;
+    Begin();
+  }
   sqlite3_stmt* s = Prepare(query.sql);
   try {
     BindParams(s, query, names, value);

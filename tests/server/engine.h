@@ -149,6 +149,7 @@ class Engine final : public Context {
   std::shared_ptr<Database> FDatabase;
   sqlite3* FDb;
   std::function<bool()> FInterrupted;
+  bool FNoWait = false;  // the statement that begins does not wait for locks
   std::vector<Rows*> FOpen;
   std::map<std::string, int64_t> FCurrent;  // sequences
   std::vector<std::string> FSavepoints;

@@ -599,7 +599,7 @@ SelectPtr Parser::ParseSelect() {
   if (Accept("FOR UPDATE")) {
     first->forUpdate = true;
     if (Accept("OF")) ParseList();
-    Accept("NOWAIT");
+    first->noWait = Accept("NOWAIT");
     if (Accept("WAIT")) Take();
     Accept("SKIP LOCKED");
   }

@@ -94,7 +94,7 @@ struct Select {
   std::vector<ExprPtr> group;
   std::vector<std::pair<std::string, SelectPtr>> compound;  // UNION, UNION ALL, INTERSECT, MINUS
   std::vector<Order> order;
-  bool forUpdate = false;
+  bool forUpdate = false, noWait = false;
 };
 
 struct Dml {

@@ -57,6 +57,7 @@ Translated Translator::Finish(Block block) {
 Translated Translator::Query(const Select& select) {
   Translated t = Finish(EmitSelect(select, nullptr, false));
   t.forUpdate = select.forUpdate;
+  t.noWait = select.noWait;
   return t;
 }
 

@@ -33,6 +33,7 @@ struct Translated {
   std::vector<Param> params;
   std::vector<Column> columns;  // of a query, or of RETURNING
   bool forUpdate = false;
+  bool noWait = false;
   bool returnsRowid = false;  // the only column is the row's number, for the end of the call
   ObjectPtr table;            // of DML
 };

@@ -1,0 +1,304 @@
+// Changes of a dataset's records, at a server.
+#include "universal_fixture.h"
+
+namespace tervak {
+namespace {
+
+class TUpdateTest : public TUniversalTest {
+ protected:
+  // A table of its own for every test.
+  void OpenTable(const String& columns, const std::vector<std::string>& rows) {
+    Server->Execute("create table t (" + ToUtf8(columns) + ")");
+    for (const std::string& row : rows) Server->Execute("insert into t values (" + row + ")");
+    Server->TakeStatements();
+    Query.SetSQL(u"select * from t order by 1");
+    Query.Open();
+  }
+  void TearDown() override {
+    Query.Close();
+    Connection.Disconnect();
+    Server->Execute("drop table t");
+  }
+  String Stored() {
+    Made<TUniQuery> other;
+    other.SetConnection(&Connection);
+    other.SetSQL(u"select * from t order by 1");
+    String text;
+    for (other.Open(); !other.Eof(); other.Next()) {
+      Separated(text, u";");
+      for (size_t i = 0; i < other.Fields().Count(); ++i)
+        text += (i ? u"," : u"") + other.Fields()[i]->AsString();
+    }
+    return text;
+  }
+  void Set(const String& field, const Variant& value) { Query.FieldByName(field).SetValue(value); }
+  // The statements of a kind that were sent.
+  std::vector<std::string> Sent(const std::string& kind) {
+    std::vector<std::string> found;
+    for (std::string& text : Server->TakeStatements())
+      if (text.starts_with(kind)) found.push_back(std::move(text));
+    return found;
+  }
+};
+
+TEST_F(TUpdateTest, EditsInsertsAndDeletes) {
+  OpenTable(u"id number(4) primary key, name varchar2(10), sal number(7,2), born date",
+            {"1, 'KING', 5000, date '1981-11-17'", "2, 'FORD', 3000, null", "3, 'ADAMS', null, null"});
+  Query.Edit();
+  Set(u"NAME", u"QUEEN");
+  Set(u"SAL", Variant::Null());
+  Query.Post();
+  EXPECT_EQ(Sent("UPDATE"),
+            (std::vector<std::string>{"UPDATE T\nSET\n  NAME = :NAME, SAL = :SAL\nWHERE\n  ID = :Old_ID"}));
+  Query.Edit();
+  Set(u"ID", 9);  // the key itself
+  Query.Post();
+  Query.Append();
+  Set(u"ID", 4);
+  Set(u"NAME", u"Zoë");
+  Query.Post();
+  Query.First();
+  Query.Next();
+  Query.Delete();
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+  EXPECT_EQ(Stored(), u"3,ADAMS,,;4,Zoë,,;9,QUEEN,,1981-11-17");
+  Server->TakeStatements();
+  Query.Edit();
+  Set(u"NAME", Query.FieldByName(u"NAME").Value());
+  Query.Post();  // nothing has changed
+  EXPECT_TRUE(Sent("UPDATE").empty());
+
+  Query.Insert();
+  Set(u"ID", 3);
+  EXPECT_THROW(Query.Post(), EUniError);
+  EXPECT_EQ(Query.State(), dsInsert);
+  Query.Cancel();
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+}
+
+TEST_F(TUpdateTest, LobsFollowTheirLocators) {
+  OpenTable(u"id number(4) primary key, c clob, b blob",
+            {"1, 'old text', null", "2, null, hextoraw('0102')"});
+  Query.Edit();
+  Set(u"C", u"Größe");
+  Query.Post();
+  EXPECT_EQ(Sent("UPDATE"),
+            (std::vector<std::string>{
+                "UPDATE T\nSET\n  C=EMPTY_CLOB()\nWHERE\n  ID = :Old_ID\nRETURNING\n  C\nINTO\n  :C"}));
+  Query.Next();
+  Query.Edit();
+  Set(u"B", Variant::Null());
+  Query.Post();
+  Query.Append();
+  Set(u"ID", 3);
+  Set(u"C", String(100'000, u'x'));
+  Set(u"B", Bytes{7, 8, 9});
+  Query.Post();
+  EXPECT_EQ(Rows(u"select id, dbms_lob.getlength(c), dbms_lob.getlength(b) from t order by id"),
+            u"1,5,;2,,;3,100000,3");
+  EXPECT_EQ(Rows(u"select c from t where id = 1"), u"Größe");
+
+  // A LOB that nobody has read keeps its value when the statement names all columns.
+  Query.SpecificOptions.SetValue(u"Oracle.DeferredLobRead", u"True");
+  Query.SetSQL(u"select * from t order by 1");
+  Query.Open();
+  Query.Options.UpdateAllFields = true;
+  Query.Edit();
+  Set(u"ID", 0);
+  Query.Post();
+  EXPECT_EQ(Rows(u"select c from t where id = 0"), u"Größe");
+}
+
+TEST_F(TUpdateTest, CachedUpdatesGoOutTogetherOrNot) {
+  Query.SetCachedUpdates(true);
+  OpenTable(u"id number(4) primary key, name varchar2(10), c clob",
+            {"1, 'a', 'x'", "2, 'b', 'y'", "3, 'c', 'z'"});
+  const auto change = [&] {
+    Query.First();
+    Query.Edit();
+    Set(u"NAME", u"A");
+    Set(u"C", u"X");
+    Query.Post();
+    Query.Next();
+    Query.Delete();
+    Query.Append();
+    Set(u"ID", 4);
+    Set(u"NAME", u"D");
+    Query.Post();
+  };
+  change();
+  EXPECT_EQ(Stored(), u"1,a,x;2,b,y;3,c,z");
+  Query.CancelUpdates();
+  Query.First();
+  EXPECT_EQ(Query.FieldByName(u"C").AsString(), u"x");
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+  for (const int batchSize : {1, 2, 50}) {
+    SCOPED_TRACE(batchSize);
+    Query.Options.UpdateBatchSize = batchSize;
+    change();
+    Connection.StartTransaction();
+    Query.ApplyUpdates();
+    EXPECT_FALSE(Query.UpdatesPending());
+    EXPECT_EQ(Stored(), u"1,A,X;3,c,z;4,D,");
+    Connection.Rollback();
+    Query.Close();
+    Query.Open();
+  }
+  // The record that fails is the current one; those before it are in the database.
+  Server->Execute("insert into t values (4, 'other', null)");
+  change();
+  Query.Options.UpdateBatchSize = 1;
+  EXPECT_THROW(Query.ApplyUpdates(), EUniError);
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 4);
+  EXPECT_EQ(Stored(), u"1,A,X;3,c,z;4,other,");
+  Query.Edit();
+  Set(u"ID", 5);
+  Query.Post();
+  Query.ApplyUpdates();
+  Query.CommitUpdates();
+  EXPECT_EQ(Stored(), u"1,A,X;3,c,z;4,other,;5,D,");
+}
+
+TEST_F(TUpdateTest, ReadsRecordsAgain) {
+  OpenTable(u"id number(4) primary key, name varchar2(40), n number default 7, c clob",
+            {"1, 'a', 1, 'x'", "2, 'b', 2, 'y'"});
+  Server->Execute(
+      "update t set name = 'a name that does not lie in the record', n = null, c = 'new' where id = 1");
+  Query.RefreshRecord();
+  EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"a name that does not lie in the record");
+  EXPECT_TRUE(Query.FieldByName(u"N").IsNull());
+  EXPECT_EQ(Query.FieldByName(u"C").AsString(), u"new");
+
+  Query.RefreshOptions = roAfterInsert | roAfterUpdate;
+  Query.Append();
+  Set(u"ID", 3);
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 7);  // which the server has filled in
+  Query.First();
+  Server->Execute("update t set n = 11 where id = 1");
+  for (const bool fullRefresh : {false, true}) {
+    Query.Options.SetFullRefresh(fullRefresh);
+    Query.Edit();
+    Set(u"C", u"mine");
+    Query.Post();
+    EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 11);
+    EXPECT_EQ(Query.FieldByName(u"C").AsString(), u"mine");
+  }
+  Query.Options.SetFullRefresh(false);
+  Query.RefreshOptions = 0;
+  Query.DMLRefresh = true;  // the same, by the statement itself
+  Query.Append();
+  Set(u"ID", 4);
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 7);
+
+  Server->Execute("delete from t where id = 4");
+  EXPECT_EQ(MessageOf([&] { Query.RefreshRecord(); }), u"Refresh failed. Found 0 records");
+  Query.Edit();
+  Set(u"N", 1);
+  EXPECT_EQ(MessageOf([&] { Query.Post(); }), u"Update failed. Found 0 records");
+  Query.Cancel();
+  EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 7);
+  Query.RefreshQuick(true);  // drops what is gone
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+}
+
+TEST_F(TUpdateTest, LocksWhatIsEdited) {
+  OpenTable(u"id number(4) primary key, name varchar2(10)", {"1, 'a'", "2, 'b'"});
+  Made<TUniConnection> other;
+  other.Assign(Connection);
+  Made<TUniSQL> foreign;
+  foreign.SetConnection(&other);
+  const auto changeElsewhere = [&] {
+    foreign.SetSQL(u"update t set name = name || '!' where id = 1");
+    foreign.Execute();
+  };
+  for (const TLockMode mode : {lmPessimistic, lmOptimistic}) {
+    SCOPED_TRACE(int{mode});
+    Query.LockMode = mode;
+    Query.Edit();
+    EXPECT_EQ(Connection.GetInTransaction(), mode == lmPessimistic);
+    Set(u"NAME", u"mine");
+    Query.Post();
+    EXPECT_FALSE(Connection.GetInTransaction());
+    changeElsewhere();
+    EXPECT_EQ(MessageOf([&] {
+                Query.Edit();
+                Set(u"NAME", u"late");
+                Query.Post();
+              }),
+              u"Record was changed by another user");
+    Query.Cancel();
+    EXPECT_FALSE(Connection.GetInTransaction());
+    EXPECT_EQ(Stored(), u"1,mine!;2,b");
+    Query.RefreshRecord();
+  }
+  Query.CheckMode = cmRefresh;
+  changeElsewhere();
+  Query.LockMode = lmPessimistic;
+  Query.Edit();
+  EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"mine!!");
+  Query.Cancel();
+
+  // In a transaction of the user's a cancelled edit leaves the rest alone.
+  Connection.StartTransaction();
+  Query.Last();
+  Query.Edit();
+  Set(u"NAME", u"B");
+  Query.Post();
+  Query.First();
+  Query.Edit();
+  Query.Cancel();
+  EXPECT_TRUE(Connection.GetInTransaction());
+  Connection.Commit();
+  EXPECT_EQ(Stored(), u"1,mine!!;2,B");
+
+  // Another session holds the record.
+  other.StartTransaction();
+  changeElsewhere();
+  EXPECT_EQ(MessageOf([&] { Query.Edit(); }),
+            u"ORA-00054: resource busy and acquire with NOWAIT specified or timeout expired");
+  EXPECT_EQ(Query.State(), dsBrowse);
+  other.Rollback();
+}
+
+TEST_F(TUpdateTest, KeysFromASequence) {
+  OpenTable(u"id number(4) primary key, name varchar2(10)", {"1, 'a'"});
+  Server->Execute("create sequence keys start with 100");
+  for (const char16_t* mode : {u"smPost", u"smInsert"}) {
+    Query.Close();
+    Query.SetKeyFields(u"ID");
+    Query.SpecificOptions.SetValue(u"Oracle.KeySequence", u"keys");
+    Query.SpecificOptions.SetValue(u"Oracle.SequenceMode", mode);
+    Query.Open();
+    Query.Append();
+    EXPECT_EQ(Query.FieldByName(u"ID").IsNull(), StringView(mode) == u"smPost");
+    Set(u"NAME", mode);
+    Query.Post();
+    EXPECT_GE(Query.FieldByName(u"ID").AsInteger(), 100);
+  }
+  EXPECT_EQ(Stored(), u"1,a;100,smPost;101,smInsert");
+  Server->Execute("drop sequence keys");
+}
+
+TEST_F(TUpdateTest, RowsWithoutAKeyAreFoundByTheirRowId) {
+  Server->Execute("create table t (name varchar2(10), \"Two Words\" number)");
+  Server->Execute("insert into t values ('a', 1)");
+  Server->Execute("insert into t values ('a', 1)");
+  Query.SetSQL(u"select rowid, t.* from t");
+  Query.Open();
+  EXPECT_FALSE(Query.FieldByName(u"ROWID").Visible);
+  Query.Edit();
+  Set(u"Two Words", 2);
+  Query.Post();
+  Query.Append();
+  Set(u"NAME", u"b");
+  Query.Post();
+  Query.Edit();  // by the ROWID that the insert gave back
+  Set(u"NAME", u"c");
+  Query.Post();
+  EXPECT_EQ(Stored(), u"a,2;a,1;c,");
+}
+
+}  // namespace
+}  // namespace tervak
