@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "oranet/object_image.h"
 #include "oratypes/number.h"
 #include "runtime/text.h"
 
@@ -73,8 +74,7 @@ uint16_t WireType(uint16_t type) {
     case otCFile:
       return type;
     case otNamedObject:
-    case otNamedRef:
-      throw TNetError(932, u"ORA-00932: inconsistent datatypes: values of object types are not supported");
+      return otObject;
   }
   throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: bind type %d", int{type}));
 }
@@ -171,6 +171,7 @@ TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString) : F
     item.Column.Type = WireType(bind->Type);
     item.Column.Form = IsText(item.Column.Type) || item.Column.Type == otClob ? bind->Form : 0;
     item.ArraySize = bind->MaxElements;
+    item.Column.ObjectId.assign(bind->TypeId.begin(), bind->TypeId.end());
   }
   std::vector<uint32_t> longest(FBinds.size());
   Bytes scratch;
@@ -224,6 +225,9 @@ void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestStr
     case otCursor:
       column.Size = 4;
       return;
+    case otObject:
+      column.Size = 1;
+      return;
     case otClob:
     case otBlob:
     case otBFile:
@@ -256,8 +260,8 @@ void TBindList::WriteDescriptions(TMessageWriter& writer) const {
     writer.Int(item.Column.Size);
     writer.Int(item.ArraySize);
     writer.Int(0);  // further flags
-    writer.Int(0);  // object id
-    writer.Int(0);  // version
+    writer.Text(item.Column.ObjectId);
+    writer.Int(item.Column.ObjectId.empty() ? 0 : 1);  // version
     writer.Int(text ? csUtf8 : 0);
     writer.Byte(item.Column.Form);
     writer.Int(0);  // LOB data that comes with the row
@@ -269,6 +273,15 @@ void TBindList::WriteValue(TMessageWriter& writer, const TItem& item, TWireSlice
   if (item.Column.Type == otCursor) {
     writer.Byte(1);
     writer.Byte(0);  // a new one
+  } else if (item.Column.Type == otObject) {
+    constexpr int kTopLevel = 1;
+    writer.Text(value.Length ? TypeIdForValue(item.Column.ObjectId) : Bytes());
+    writer.Int(0);  // object id
+    writer.Int(0);  // snapshot
+    writer.Int(0);  // version
+    writer.Int(value.Length);
+    writer.Int(kTopLevel);
+    if (value.Length) writer.Value(bytes);
   } else if (IsLob(item.Column.Type)) {
     writer.Int(value.Length);
     if (value.Length) writer.Value(bytes);

@@ -1,6 +1,6 @@
 #include "common/memory.h"
 #include "oranet/direct_api.h"
-#include "oranet/net_descriptors.h"
+#include "oranet/net_object.h"
 #include "oranet/net_statement.h"
 #include "oranet/net_time.h"
 
@@ -28,7 +28,7 @@ static TNetHandle* MakeHandle(TNetHandle* parent, uint32_t type) {
     case OCI_HTYPE_STMT:
       return new TNetStatement(parent);
     case OCI_HTYPE_DESCRIBE:
-      return new TNetHandle(parent);
+      return new TNetDescribeHandle(parent);
     case OCI_HTYPE_SERVER:
       return new TNetServer(parent);
     case OCI_HTYPE_SESSION:
@@ -54,6 +54,8 @@ static TNetHandle* MakeDescriptor(TNetHandle* parent, uint32_t type) {
     case OCI_DTYPE_TIMESTAMP_TZ:
     case OCI_DTYPE_TIMESTAMP_LTZ:
       return new TNetDateTime(parent, type);
+    case OCI_DTYPE_XML_STREAM:
+      return new TNetXmlStream(parent);
     default:
       return nullptr;
   }

@@ -52,10 +52,11 @@ class TMessageWriter {
     Byte(0);
   }
   void Value(AnsiView text) { Value({reinterpret_cast<const uint8_t*>(text.data()), text.size()}); }
-  void Text(AnsiView text) {
-    Int(static_cast<int64_t>(text.size()));
-    if (!text.empty()) Value(text);
+  void Text(std::span<const uint8_t> bytes) {
+    Int(static_cast<int64_t>(bytes.size()));
+    if (!bytes.empty()) Value(bytes);
   }
+  void Text(AnsiView text) { Text({reinterpret_cast<const uint8_t*>(text.data()), text.size()}); }
 
  private:
   Bytes FData;

@@ -26,6 +26,12 @@ void TNetString::AssignText(const void* text, uint32_t bytes) {
   FSize = bytes;
 }
 
+void TNetString::SetText(StringView text) {
+  if (Utf16()) return AssignText(text.data(), static_cast<uint32_t>(text.size() * sizeof(char16_t)));
+  const AnsiString ansi = WideToAnsi(text);
+  AssignText(ansi.data(), static_cast<uint32_t>(ansi.size()));
+}
+
 // --- LOBs
 
 int32_t TNetLobLocator::AttrSet(const void*, uint32_t, uint32_t attribute, TNetErrorHandle*) {
@@ -43,6 +49,13 @@ void TNetLobLocator::SetValue(const TLobValue& lob) {
   FHasData = lob.HasData;
   FData.assign(lob.Data.begin(), lob.Data.end());
   if (FType == otClob) SwapUnicodeBytes(FData.data(), FData.size());
+}
+
+void TNetLobLocator::Assign(const TNetLobLocator& source) {
+  Clear();
+  FType = source.FType;
+  FForm = source.FForm;
+  FLocator = source.FLocator;
 }
 
 void TNetLobLocator::Clear() {

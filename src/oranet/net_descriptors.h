@@ -20,6 +20,7 @@ class TNetString : public TNetHandle {
   void SetAllocSize(uint32_t size);
   uint32_t GetSize() const { return FSize; }  // bytes
   String GetText() const;
+  void SetText(StringView text);
   void Assign(const TNetString& source) { FText = source.FText, FSize = source.FSize; }
   void AssignText(const void* text, uint32_t bytes);
 
@@ -33,7 +34,8 @@ class TNetLobLocator : public TNetHandle {
   explicit TNetLobLocator(TNetHandle* parent, uint16_t type = 0) : TNetHandle(parent), FType(type) {}
   int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
-  void SetValue(const TLobValue& lob);  // as it came in a row
+  void SetValue(const TLobValue& lob);        // as it came in a row
+  void Assign(const TNetLobLocator& source);  // the same value on the server
   void Clear();
   const Bytes& Locator() const { return FLocator; }
   uint8_t Form() const { return FForm; }

@@ -106,6 +106,7 @@ int32_t TNetSession::Logoff(TNetErrorHandle*) {
     connection.swap(FConnection);
   }
   if (connection) connection->Logoff();
+  TypesChanged();
   return OCI_SUCCESS;
 }
 
@@ -167,6 +168,17 @@ int32_t TNetSession::GetServerVersion(TNetErrorHandle* error, void* buffer, uint
                     Utf16());
     return OCI_SUCCESS;
   });
+}
+
+std::shared_ptr<TNetTypeDescriptor> TNetSession::GetTypeDescriptor(const String& schema, const String& name) {
+  const auto found = FTypes.find({schema, name});
+  if (found != FTypes.end()) return found->second;
+  auto type = LoadType(*this, schema, name);
+  if (type) {
+    FTypes[{schema, name}] = type;
+    FAllTypes.push_back(type);
+  }
+  return type;
 }
 
 }  // namespace tervak

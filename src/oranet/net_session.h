@@ -1,8 +1,9 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 
-#include "oranet/net_handle.h"
+#include "oranet/net_type.h"
 #include "oranet/ttc_session.h"
 
 namespace tervak {
@@ -32,7 +33,11 @@ class TNetSession : public TNetHandle {
   int32_t GetServerVersion(TNetErrorHandle* error, void* buffer, uint32_t size);
 
   std::shared_ptr<TTCSession> Connection() const;  // raises ORA-03114 when not logged on
-  uint16_t Charset() const { return FCharset; }    // of text whose bind or define names none
+  // Described once, until a statement changes types. Null when there is none. The last one described under a
+  // name, and all before it, live as long as the session.
+  std::shared_ptr<TNetTypeDescriptor> GetTypeDescriptor(const String& schema, const String& name);
+  void TypesChanged() { FTypes.clear(); }
+  uint16_t Charset() const { return FCharset; }  // of text whose bind or define names none
 
  private:
   int32_t Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode, const String& newPassword);
@@ -41,6 +46,8 @@ class TNetSession : public TNetHandle {
   TNetServer* FServer = nullptr;
   TConnectSettings FSettings;
   uint16_t FCharset = csSession;
+  std::map<std::pair<String, String>, std::shared_ptr<TNetTypeDescriptor>> FTypes;
+  std::vector<std::shared_ptr<TNetTypeDescriptor>> FAllTypes;  // callers hold their handles
   mutable std::mutex FMutex;  // FConnection only: Break reads it from another thread
   std::shared_ptr<TTCSession> FConnection;
 };

@@ -4,6 +4,7 @@
 
 #include "common/memory.h"
 #include "oranet/net_descriptors.h"
+#include "oranet/text_query.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -235,6 +236,7 @@ int32_t TNetStatement::Execute(TNetErrorHandle* error, uint32_t iterations, uint
     FRowsFetched = 0;
     connection.Execute(FCursor, request);
     FExecuted = true;
+    if (FScan.Type >= OCI_STMT_CREATE && FScan.Type <= OCI_STMT_ALTER) FSession->TypesChanged();
     for (TCursor& result : FCursor.ImplicitResults)
       FImplicitResults.emplace_back(std::make_unique<TNetStatement>(Environment()))
           ->Adopt(FConnection, std::move(result));
@@ -260,31 +262,12 @@ static bool SameBuffer(const TValueBuffer& a, const TValueBuffer& b) {
 }
 
 static TTimeFormats ReadTimeFormats(TTCSession& connection) {
-  TTimeFormats formats;
-  char16_t texts[3][255];
-  uint16_t lengths[3] = {};
-  int16_t nulls[3] = {};
-  TValueBuffer define;
-  define.Type = otVarchar;
-  define.Value = texts;
-  define.Size = sizeof texts[0];
-  define.Length = lengths;
-  define.Indicator = nulls;
-  define.Charset = csUtf16;
-  TExecuteRequest request;
-  request.Sql =
+  const auto rows = QueryTexts(
+      connection,
       u"select value from sys.nls_session_parameters where parameter in "
-      u"('NLS_DATE_FORMAT', 'NLS_TIMESTAMP_FORMAT', 'NLS_TIMESTAMP_TZ_FORMAT') order by parameter";
-  request.Class = TStatementClass::Query;
-  request.Prefetch = 4;
-  TCursor cursor;
-  connection.Execute(cursor, request);
-  connection.Define(cursor, {&define, 1});
-  if (connection.Fetch(cursor, 3) != 3) throw TNetError(-1, u"The session's date formats cannot be read");
-  connection.CloseCursor(cursor);
-  String* const into[] = {&formats.Date, &formats.Timestamp, &formats.TimestampTZ};
-  for (int i = 0; i < 3; ++i) into[i]->assign(texts[i], lengths[i]);
-  return formats;
+      u"('NLS_DATE_FORMAT', 'NLS_TIMESTAMP_FORMAT', 'NLS_TIMESTAMP_TZ_FORMAT') order by parameter");
+  if (rows.size() != 3) throw TNetError(-1, u"The session's date formats cannot be read");
+  return {rows[0][0], rows[1][0], rows[2][0]};
 }
 
 // Once an execution, because a statement in between may have changed the formats.

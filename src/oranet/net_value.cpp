@@ -5,9 +5,10 @@
 
 #include "common/memory.h"
 #include "oranet/charset_names.h"
-#include "oranet/net_descriptors.h"
+#include "oranet/net_object.h"
 #include "oranet/net_statement.h"
 #include "oranet/net_time.h"
+#include "oranet/object_image.h"
 
 namespace tervak {
 
@@ -39,12 +40,11 @@ void CheckBufferType(uint16_t type) {
     case otTimestampLTZDescriptor:
     case otIntervalYMDescriptor:
     case otIntervalDSDescriptor:
-      return;
     case otNamedObject:
-    case otObject:
+      return;
     case otNamedRef:
     case otRef:
-      throw TNetError(3115, u"ORA-03115: object types are not supported");
+      throw TNetError(3115, u"ORA-03115: REF values are not supported");
     default:
       throw TNetError(3115, Format(u"ORA-03115: unsupported network datatype or representation (%d)", type));
   }
@@ -53,7 +53,7 @@ void CheckBufferType(uint16_t type) {
 static bool HoldsHandle(uint16_t type) {
   return (type >= otClob && type <= otCFile) || type == otResultSet || type == otRowidDescriptor ||
          (type >= otTimestampDescriptor && type <= otIntervalDSDescriptor) ||
-         type == otTimestampLTZDescriptor;
+         type == otTimestampLTZDescriptor || type == otNamedObject;
 }
 
 template <class T>
@@ -96,6 +96,7 @@ void TNetCells::Complete(uint16_t sessionCharset) {
     buffer.Type = raw ? otRaw : otVarchar;
   }
   buffer.Objects = Dynamic() || HoldsHandle(buffer.Type) ? this : nullptr;
+  if (buffer.Type == otNamedObject) buffer.TypeId = HandleIn<TNetObject>(buffer.Value).Type()->Id;
 }
 
 void TNetCells::Begin(std::shared_ptr<TTCSession> connection) {
@@ -136,6 +137,9 @@ void TNetCells::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> da
       break;  // null
     case otResultSet:
       break;
+    case otNamedObject:
+      ReadObjectImage(HandleIn<TNetObject>(cell), data, FConnection);
+      break;
     default: {
       TOCIDateTime& value = HandleIn<TNetDateTime>(cell).Value;
       data.empty() ? value.Clear() : value.SetValue(data);
@@ -175,6 +179,9 @@ std::span<const uint8_t> TNetCells::Load(void* cell, uint32_t row) {
       return HandleIn<TNetInterval>(cell).Value().Value();
     case otResultSet:
       return {};
+    case otNamedObject:
+      FScratch = WriteObjectImage(HandleIn<TNetObject>(cell));
+      return FScratch;
     default:
       return HandleIn<TNetDateTime>(cell).Value.Value();
   }

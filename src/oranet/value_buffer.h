@@ -75,13 +75,13 @@ struct TLobValue {
 class TCellObjects {
  public:
   virtual ~TCellObjects() = default;
-  // Times, intervals, ROWIDs (text), LONG, and LONG RAW: the whole value. Text arrives in the buffer's
-  // character set. Null comes with a null data pointer.
+  // Times, intervals, ROWIDs (text), images of objects, LONG, and LONG RAW: the whole value. Text arrives in
+  // the buffer's character set. Null comes with a null data pointer.
   virtual void StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) = 0;
   virtual void StoreLob(void* cell, uint32_t row, const TLobValue& lob);
   virtual void StoreCursor(void* cell, uint32_t row, TCursor&& cursor);
-  // The value to send, in wire form (DATE and TIMESTAMP bytes, a locator), text in the buffer's character
-  // set. A null data pointer is null. The bytes live until the next call of Load.
+  // The value to send, in wire form (DATE and TIMESTAMP bytes, a locator, an image), text in the buffer's
+  // character set. A null data pointer is null. The bytes live until the next call of Load.
   virtual std::span<const uint8_t> Load(void* cell, uint32_t row) = 0;
 };
 
@@ -96,7 +96,8 @@ struct TValueBuffer {
   uint32_t ValueSkip = 0, IndicatorSkip = 0, LengthSkip = 0;
   uint16_t Charset = csSession;
   uint8_t Form = 1;                 // 2 national
-  TCellObjects* Objects = nullptr;  // needed by descriptors, LOBs, cursors, LONG and LONG RAW
+  std::span<const uint8_t> TypeId;  // of objects
+  TCellObjects* Objects = nullptr;  // needed by descriptors, LOBs, cursors, objects, LONG and LONG RAW
 };
 
 struct TBind : TValueBuffer {

@@ -424,6 +424,8 @@ TDecoder Choose(const TColumn& column, const TValueBuffer& buffer) {
       return pieces || (to >= otClob && to <= otCFile) ? DecodeObjects<StoreLob> : nullptr;
     case otCursor:
       return to == otResultSet ? DecodeObjects<StoreCursor> : nullptr;
+    case otObject:
+      return to == otNamedObject ? DecodeObjects<StorePlain> : nullptr;
   }
   return nullptr;
 }
@@ -434,10 +436,9 @@ void TCellObjects::StoreLob(void*, uint32_t, const TLobValue&) { ThrowOracleErro
 void TCellObjects::StoreCursor(void*, uint32_t, TCursor&&) { ThrowOracleError(932); }
 
 TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer) {
-  if (column.Type == otObject || column.Type == otRef)
+  if (column.Type == otRef)
     throw TNetError(
-        932, Format(u"ORA-00932: inconsistent datatypes: values of object types are not supported (%s)",
-                    column.Name));
+        932, Format(u"ORA-00932: inconsistent datatypes: REF values are not supported (%s)", column.Name));
   const TDecoder decoder = Choose(column, buffer);
   if (!decoder)
     throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: column type %d, buffer type %d",
@@ -511,10 +512,10 @@ TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengt
     case otObject:
     case otRef: {
       for (int i = 0; i < 3; ++i) reader.Text();  // type, object, snapshot
-      reader.Int(2);
-      reader.Int(4);
-      reader.Int(2);
-      return reader.Value();
+      reader.Int(2);                              // version
+      const bool isNull = reader.Int(4) == 0;     // length of the image
+      reader.Int(2);                              // flags
+      return isNull ? TWireSlice() : reader.Value();
     }
   }
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "server/objects.h"
 #include "server/session.h"
 
 namespace tervak::standin {
@@ -71,6 +72,7 @@ int TypeCode(Kind k) {
     case Kind::Bfile:
       return kBfile;
     case Kind::Xml:
+    case Kind::Object:
       return kObject;
     case Kind::Rowid:
       return kRowidColumn;
@@ -121,6 +123,8 @@ Kind KindOf(int type) {
       return Kind::Blob;
     case kBfile:
       return Kind::Bfile;
+    case kObject:
+      return Kind::Object;
     case kRowidColumn:
     case 104:
     case kUrowid:
@@ -142,6 +146,8 @@ Type Session::Buffer::AsType() const {
   Type t = standin::TypeOf(KindOf(type));
   if (t.IsText() || t.kind == Kind::Raw) t.chars = std::max(size, 1);
   t.national = form == 2;
+  t.object = object;
+  if (t.kind == Kind::Object && !object) t.kind = Kind::Xml;
   return t;
 }
 
@@ -302,7 +308,8 @@ std::vector<Session::Buffer> Session::ReadBuffers(int64_t count) {
     b.size = static_cast<int>(FWire.Int());
     b.most = static_cast<int>(FWire.Int());
     b.more = FWire.Int();
-    FWire.Text();
+    std::string typeId = FWire.Text();
+    if (b.type == kObject) b.object = TypeOfId(typeId);
     FWire.Int();
     int64_t charset = FWire.Int();
     b.form = FWire.Byte();
@@ -327,6 +334,7 @@ Datum Session::ReadValue(const Buffer& b) {
     std::string locator = FWire.Bytes();
     return k == Kind::Bfile ? FileOf(locator) : LobId(locator);
   }
+  if (k == Kind::Object) return ReadObject(b.AsType());
   bool null = false;
   std::string v = FWire.Bytes(&null);
   if (null || v.empty()) return {};
@@ -634,16 +642,19 @@ void Session::PutDescription(const std::vector<Column>& columns, bool whole) {
     w.PutInt(t.Bytes());
     w.PutInt(0);
     w.PutInt(0);
-    w.PutInt(0);  // object id
-    w.PutInt(0);
+    const bool isObject = t.kind == Kind::Xml || t.kind == Kind::Object;
+    ObjectPtr type = t.object ? FDatabase->Current()->byId.at(t.object) : nullptr;
+    w.PutText(isObject ? TypeId(t.object) : "");
+    w.PutInt(isObject);
     w.PutInt(text ? (t.national ? 2000 : 873) : 0);
     w.PutByte(text ? (t.national ? 2 : 1) : 0);
     w.PutInt(t.kind == Kind::Varchar || t.kind == Kind::Char ? t.chars : 0);
     if (FLevel >= 8) w.PutInt(0);
     w.PutByte(t.nullable);
     w.PutByte(static_cast<int>(std::min<size_t>(c.name.size(), 255)));
-    const bool isObject = t.kind == Kind::Xml;
-    w.PutText(c.name), w.PutText(isObject ? "SYS" : ""), w.PutText(isObject ? "XMLTYPE" : "");
+    w.PutText(c.name);
+    w.PutText(type ? type->owner : isObject ? "SYS" : "");
+    w.PutText(type ? type->name : isObject ? "XMLTYPE" : "");
     w.PutInt(position++);
     if (FLevel >= 6) w.PutInt(0);
   }
@@ -812,6 +823,9 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
       w.PutInt(static_cast<int64_t>(locator.size()));
       return w.PutBytes(locator);
     }
+    case Kind::Xml:
+    case Kind::Object:
+      return PutObject(t, v);
     default:
       Raise(3115);
   }

@@ -40,6 +40,7 @@ struct Object {
   std::string targetOwner, targetName, link;  // synonym; index: its table
   std::vector<std::string> indexColumns;
   bool unique = false;
+  int limit = -1;  // type: of a VARRAY its most elements, 0 of a nested table, -1 of an object type
   bool valid = true;
   std::string comment;
   std::map<std::string, std::string> columnComments;

@@ -185,12 +185,53 @@ class Ddl {
     return true;
   }
 
+  // A built-in type, or one that was created.
+  Type ColumnType() {
+    int at = FParser.Peek().position;
+    std::string name;
+    bool row = false;
+    Type t = FParser.ParseType(&name, &row);
+    if (name.empty()) return t;
+    size_t dot = name.find('.');
+    ObjectPtr type = FNext->Find(dot == std::string::npos ? "" : name.substr(0, dot),
+                                 name.substr(dot == std::string::npos ? 0 : dot + 1), FEngine.schema);
+    if (!type || type->kind != "TYPE" || type->owner == "SYS") Raise(902, at);
+    t = TypeOf(Kind::Object);
+    t.object = type->id;
+    return t;
+  }
+
+  void CreateType(bool replace) {
+    auto t = Make("TYPE", replace);
+    if (!FParser.Accept("AS")) FParser.Accept("IS");
+    if (FParser.Accept("OBJECT")) {
+      FParser.Expect("(", 906);
+      do {
+        std::string name = FParser.Identifier(904);
+        t->columns.push_back({name, ColumnType(), ""});
+      } while (FParser.Accept(","));
+      FParser.Expect(")", 907);
+    } else {
+      t->limit = 0;
+      if (!FParser.Accept("TABLE")) {
+        FParser.Expect("VARRAY");
+        FParser.Expect("(", 906);
+        t->limit = atoi(FParser.Take().text.c_str());
+        FParser.Expect(")", 907);
+      }
+      FParser.Expect("OF");
+      t->columns.push_back({"ELEMENT", ColumnType(), ""});
+    }
+    FParser.ExpectEnd();
+    Put(t);
+  }
+
   void ParseColumn(Object& table) {
     Column c;
     int at = FParser.Peek().position;
     c.name = FParser.Identifier(904);
     if (table.Find(c.name)) Raise(957, at);
-    c.type = FParser.ParseType();
+    c.type = ColumnType();
     if (c.type.kind == Kind::Cursor || c.type.kind == Kind::Boolean) Raise(902, at);
     if (c.type.kind == Kind::Varchar && c.type.chars > 4000) Raise(910, at);
     table.columns.push_back(c);
@@ -425,6 +466,7 @@ class Ddl {
     FParser.Accept("FORCE");
     FParser.Accept("GLOBAL TEMPORARY");
     if (FParser.Accept("TABLE")) return CreateTable();
+    if (FParser.Accept("TYPE")) return CreateType(replace);
     if (FParser.Accept("VIEW")) {
       auto v = Make("VIEW", replace);
       std::vector<std::string> names;
@@ -577,11 +619,12 @@ class Ddl {
     struct {
       const char* kind;
       int error;
-    } const kinds[] = {{"VIEW", 942},       {"SEQUENCE", 2289}, {"SYNONYM", 1434},
-                       {"PROCEDURE", 4043}, {"FUNCTION", 4043}, {"PACKAGE", 4043}};
+    } const kinds[] = {{"VIEW", 942},      {"SEQUENCE", 2289}, {"SYNONYM", 1434}, {"PROCEDURE", 4043},
+                       {"FUNCTION", 4043}, {"PACKAGE", 4043},  {"TYPE", 4043}};
     for (auto& k : kinds)
       if (FParser.Accept(k.kind)) {
         ObjectPtr o = Named(k.kind, k.error);
+        FParser.Accept("FORCE");
         FParser.ExpectEnd();
         return Remove(*o);
       }

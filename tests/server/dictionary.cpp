@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "server/objects.h"
 #include "server/translator.h"
 
 namespace tervak::standin {
@@ -46,6 +47,14 @@ const TableDef kTables[] = {
      "OWNER v,OBJECT_NAME v,PACKAGE_NAME v,OBJECT_ID n,OVERLOAD v,ARGUMENT_NAME v,POSITION n,SEQUENCE "
      "n,DATA_LEVEL n,DATA_TYPE v,DEFAULTED v,IN_OUT v,DATA_LENGTH n,DATA_PRECISION n,DATA_SCALE n,TYPE_OWNER "
      "v,TYPE_NAME v,TYPE_SUBNAME v,TYPE_LINK v"},
+    {"ALL_TYPES",
+     "OWNER v,TYPE_NAME v,TYPE_OID r,TYPECODE v,ATTRIBUTES n,FINAL v,SUPERTYPE_OWNER v,SUPERTYPE_NAME v"},
+    {"ALL_TYPE_ATTRS",
+     "OWNER v,TYPE_NAME v,ATTR_NAME v,ATTR_TYPE_MOD v,ATTR_TYPE_OWNER v,ATTR_TYPE_NAME v,LENGTH n,PRECISION "
+     "n,SCALE n,CHARACTER_SET_NAME v,ATTR_NO n"},
+    {"ALL_COLL_TYPES",
+     "OWNER v,TYPE_NAME v,COLL_TYPE v,UPPER_BOUND n,ELEM_TYPE_MOD v,ELEM_TYPE_OWNER v,ELEM_TYPE_NAME "
+     "v,LENGTH n,PRECISION n,SCALE n,CHARACTER_SET_NAME v"},
     {"ALL_SOURCE", "OWNER v,NAME v,TYPE v,LINE n,TEXT t"},
     {"ALL_ERRORS", "OWNER v,NAME v,TYPE v,SEQUENCE n,LINE n,POSITION n,TEXT t"},
     {"ALL_TAB_COMMENTS", "OWNER v,TABLE_NAME v,TABLE_TYPE v,COMMENTS t"},
@@ -107,6 +116,7 @@ std::vector<Column> Columns(const std::string& spec) {
     Type t = code == 'n'   ? NumberType()
              : code == 'd' ? TypeOf(Kind::Date)
              : code == 'l' ? TypeOf(Kind::Long)
+             : code == 'r' ? TypeOf(Kind::Raw)
                            : TextType(code == 't'   ? 4000
                                       : code == '1' ? 1
                                                     : 128);
@@ -134,7 +144,12 @@ struct Cell {
   Cell(const char* t) : Cell(std::string(t)) {}                          // NOLINT
   Cell(int64_t n) : text(Decimal(n).Wire()), null(false), blob(true) {}  // NOLINT
   Cell(int n) : Cell(static_cast<int64_t>(n)) {}                         // NOLINT
-  Cell(const Moment& m) : text(m.Date()), null(false), blob(true) {}     // NOLINT
+  static Cell Raw(std::string bytes) {
+    Cell c(bytes);
+    c.blob = true;
+    return c;
+  }
+  Cell(const Moment& m) : text(m.Date()), null(false), blob(true) {}  // NOLINT
 };
 
 class Writer {
@@ -217,8 +232,56 @@ void FillDictionary(sqlite3* db, const Catalogue& c, const StandInServer::Option
         columns(db, "ALL_TAB_COLUMNS"), constraints(db, "ALL_CONSTRAINTS"),
         consColumns(db, "ALL_CONS_COLUMNS"), indexes(db, "ALL_INDEXES"), indColumns(db, "ALL_IND_COLUMNS"),
         synonyms(db, "ALL_SYNONYMS"), sequences(db, "ALL_SEQUENCES"), arguments(db, "ALL_ARGUMENTS"),
+        types(db, "ALL_TYPES"), attributes(db, "ALL_TYPE_ATTRS"), collections(db, "ALL_COLL_TYPES"),
         source(db, "ALL_SOURCE"), tabComments(db, "ALL_TAB_COMMENTS"), colComments(db, "ALL_COL_COMMENTS");
+    types.Row({"SYS", "XMLTYPE", Cell::Raw(TypeId(0)), "XMLTYPE", 0, "YES", {}, {}});
+    // Owner, name, length, precision, scale, character set of an attribute's type.
+    auto described = [&](const Type& t) {
+      ObjectPtr type = t.object ? c.byId.at(t.object) : nullptr;
+      bool text = t.kind == Kind::Varchar || t.kind == Kind::Char || t.kind == Kind::Clob;
+      bool number = t.kind == Kind::Number && t.precision;
+      return std::vector<Cell>{type                  ? type->owner
+                               : t.kind == Kind::Xml ? "SYS"
+                                                     : "",
+                               type                        ? type->name
+                               : t.kind == Kind::Timestamp ? "TIMESTAMP"
+                                                           : TypeName(t),
+                               t.chars ? Cell(t.chars) : Cell(),
+                               number ? Cell(t.precision) : Cell(),
+                               number ? Cell(t.scale) : Cell(),
+                               !text        ? ""
+                               : t.national ? "NCHAR_CS"
+                                            : "CHAR_CS"};
+    };
     for (auto& [key, o] : c.objects) {
+      if (o->kind == "TYPE" && o->owner != "SYS") {
+        types.Row({o->owner,
+                   o->name,
+                   Cell::Raw(TypeId(o->id)),
+                   o->limit < 0 ? "OBJECT" : "COLLECTION",
+                   o->limit < 0 ? static_cast<int>(o->columns.size()) : 0,
+                   "YES",
+                   {},
+                   {}});
+        int number = 0;
+        for (auto& a : o->columns) {
+          auto d = described(a.type);
+          if (o->limit < 0)
+            attributes.Row({o->owner, o->name, a.name, {}, d[0], d[1], d[2], d[3], d[4], d[5], ++number});
+          else
+            collections.Row({o->owner,
+                             o->name,
+                             o->limit ? "VARYING ARRAY" : "TABLE",
+                             o->limit ? Cell(o->limit) : Cell(),
+                             {},
+                             d[0],
+                             d[1],
+                             d[2],
+                             d[3],
+                             d[4],
+                             d[5]});
+        }
+      }
       bool sys = o->owner == "SYS";
       std::string kind = sys && o->name != "DUAL" && o->kind == "TABLE" ? "VIEW" : o->kind;
       objects.Row({o->owner,

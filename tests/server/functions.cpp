@@ -1,4 +1,5 @@
 #include "server/functions.h"
+#include "server/objects.h"
 
 #include <algorithm>
 #include <cmath>
@@ -407,6 +408,18 @@ const Local kLocals[] = {
        c.PutBytes(c.context.lobs->Create(c.KindOf(2), text ? Utf16(v) : v, false));
      },
      false},
+    {"makeobject", -1,
+     [](Call& c) {
+       std::vector<Datum> parts;
+       for (int i = 0; i < c.Count(); ++i) parts.push_back(c.Null(i) ? Datum() : Datum(c.Text(i)));
+       c.PutBytes(Pack(parts));
+     }},
+    {"objectpart", 2,
+     [](Call& c) {
+       if (c.Null(0)) return c.PutNull();
+       Datum part = Unpack(c.Bytes(0)).at(c.Int(1));
+       part ? c.PutBytes(*part) : c.PutNull();
+     }},
     {"lobsize", 2,
      [](Call& c) {
        if (c.Null(0)) return c.PutNull();
@@ -902,11 +915,15 @@ std::string ConvertValue(std::string_view v, Kind from, Kind to, Context& c) {
         return c.lobs->Create(Kind::Clob, Utf16(text), true);
       case Kind::Blob:
         return c.lobs->Create(Kind::Blob, Unhex(text), true);
+      case Kind::Xml:
+        if (text.find_first_not_of(" \t\r\n") != text.find('<') || text.find('>') == std::string::npos)
+          throw OraError(31011, "XML parsing failed");
+        return text;
       default:
         if (moment(to)) return MomentWire(ParseMoment(text, DateModel(to, c)), to);
     }
-  } else if (from == Kind::Clob && to == Kind::Clob) {
-    return std::string(v);
+  } else if (from == Kind::Xml && (Textual(to) || to == Kind::Clob)) {
+    return ConvertValue(v, Kind::Varchar, to, c);
   } else if (from == Kind::Clob) {
     std::string text = Utf8(c.lobs->Read(v, 0, c.lobs->Size(v)));
     return Textual(to) ? text : ConvertValue(text, Kind::Varchar, to, c);

@@ -25,7 +25,7 @@ class Session {
  private:
   // What a bind or a define says of its buffer.
   struct Buffer {
-    int type = 0, flags = 0, size = 0, most = 0, form = 0, prefetch = 0;
+    int type = 0, flags = 0, size = 0, most = 0, form = 0, prefetch = 0, object = 0;
     int64_t more = 0;
     Type AsType() const;
     bool Array() const { return flags & 0x40; }
@@ -80,6 +80,11 @@ class Session {
   void PutDescription(const std::vector<Column>& columns, bool whole);
   void PutRows(Cursor& cursor, int64_t most, bool bitVectors, End& end);
   void PutValue(const Column& column, const Buffer* define, std::string_view value);
+  void PutObject(const Type& type, std::string_view value);
+  Datum ReadObject(const Type& type);
+  std::string PartImage(const Type& type, std::string_view value);
+  std::string ReadPart(const Type& type, std::string_view image);
+  std::string ReadParts(int type, std::string_view& image);
   void PutOut(const Buffer& buffer, const BindValue& value, const Datum& item, bool cut);
   void PutRowid(std::string_view text);
   void PutCursor(std::shared_ptr<Rows> rows);

@@ -10,6 +10,9 @@ namespace tervak::standin {
 std::string Translator::Store(const Sql& value, const Object& table, const Column& column, int position) {
   const Type& t = column.type;
   if (value.type.kind == Kind::Null) return "NULL";
+  if (t.kind == Kind::Object && (value.type.kind != t.kind || value.type.object != t.object))
+    throw OraError(932, "inconsistent datatypes: expected " + TypeName(t) + " got " + TypeName(value.type),
+                   position);
   std::string what =
       table.name.empty() ? "" : "\"" + table.owner + "\".\"" + table.name + "\".\"" + column.name + "\"";
   if (t.kind == Kind::Bfile && value.type.kind == t.kind) return value.text;

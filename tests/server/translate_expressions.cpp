@@ -93,6 +93,19 @@ Translator::Sql Translator::EmitColumn(const Expr& e, const Scope& scope) {
     return EmitCall(call, scope);
   }
   if (FNames.TypeOfFunction(e, t)) return simple(Parameter({-1, "", &e}), t);
+  // T.C.ATTRIBUTE
+  if (size_t dot = e.qualifier.rfind('.'); dot != std::string::npos) {
+    Expr column = e;
+    column.name = e.qualifier.substr(dot + 1);
+    column.qualifier = e.qualifier.substr(0, dot);
+    Sql object = EmitColumn(column, scope);
+    if (object.type.kind == Kind::Object) {
+      ObjectPtr type = FCatalogue->byId.at(object.type.object);
+      for (size_t i = 0; i < type->columns.size() && type->limit < 0; ++i)
+        if (type->columns[i].name == e.name)
+          return simple("objectpart(" + object.text + "," + std::to_string(i) + ")", type->columns[i].type);
+    }
+  }
   std::string name = "\"" + e.name + "\"";
   for (size_t from = 0, dot; !e.qualifier.empty(); from = dot + 1) {
     dot = e.qualifier.find('.', from);
@@ -463,6 +476,20 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
       return {"lobsize(" + a.text + "," + KindCode(a.type.kind) + ")", NumberType(), "", false};
   }
   const FunctionInfo* f = KnownFunction(e);
+  ObjectPtr type = f ? nullptr : FCatalogue->Find(e.qualifier, n, FSchema);
+  if (type && type->kind == "TYPE" && type->owner != "SYS") {
+    bool collection = type->limit >= 0;
+    if (!collection) needs(type->columns.size(), type->columns.size());
+    if (type->limit > 0 && count > static_cast<size_t>(type->limit))
+      throw OraError(22909, "exceeded maximum VARRAY limit", e.position);
+    std::string parts;
+    for (size_t i = 0; i < count; ++i)
+      parts += (i ? "," : "") + Store(arg(i), *type, type->columns[collection ? 0 : i], e.position);
+    Type t = TypeOf(Kind::Object);
+    t.object = type->id;
+    return {"makeobject(" + parts + ")", t, "", false};
+  }
+  if (n == "XMLTYPE" && count == 1) return Convert(arg(0), Kind::Xml, e.position);
   if (!f) {
     Type t;
     if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t, "", false};

@@ -127,6 +127,7 @@ int Type::Bytes() const {
     case Kind::Clob:
     case Kind::Blob:
     case Kind::Xml:
+    case Kind::Object:
       return 4000;
     case Kind::Bfile:
       return 530;
@@ -201,6 +202,8 @@ std::string TypeName(const Type& t) {
       return "BFILE";
     case Kind::Xml:
       return "XMLTYPE";
+    case Kind::Object:
+      return "OBJECT";
     case Kind::Rowid:
       return "ROWID";
     default:

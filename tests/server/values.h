@@ -46,7 +46,8 @@ enum class Kind {
   Clob,
   Blob,
   Bfile,
-  Xml,  // an object: columns of this type can be described, their values are null
+  Xml,     // its text, in UTF-8
+  Object,  // objects and collections; see objects.h
   Rowid,
   Cursor,
   Boolean,
@@ -60,6 +61,7 @@ struct Type {
   int scale = 0;      // NUMBER (-127 without precision); fraction digits of time stamps and intervals
   bool national = false;
   bool nullable = true;
+  int object = 0;  // the type's id in the catalogue
 
   bool IsText() const {
     return kind == Kind::Varchar || kind == Kind::Char || kind == Kind::Long || kind == Kind::Rowid;

@@ -1,0 +1,179 @@
+// Types, objects, collections and XMLTYPE by way of the call interface.
+#include "oci_client.h"
+#include "oranet/net_object.h"
+#include "oranet/net_time.h"
+#include "server/server.h"
+
+namespace tervak {
+namespace {
+
+class TObjectCalls : public testing::Test {
+ protected:
+  void SetUp() override {
+    Client.Logon(Server.Address());
+    for (const char* sql :
+         {"create type place_t as object (street varchar2(30 char), code nvarchar2(10))",
+          "create type words_t as varray(3) of varchar2(20)",
+          "create type person_t as object (id number(6), name varchar2(40), born date, home place_t, "
+          "words words_t, height binary_double, seen timestamp with time zone, photo raw(8), cv clob)",
+          "create type people_t as table of person_t",
+          "create table people (id number(6), who person_t, friends people_t, doc xmltype)"})
+      TOciStatement(Client, sql).Execute();
+  }
+  void TearDown() override { Client.Logoff(); }
+
+  std::unique_ptr<TNetObject> Make(AnsiView schema, AnsiView name) {
+    OCIHandle type = nullptr, instance = nullptr;
+    Client.Check(Client.Api.OCITypeByName(Client.Env, Client.Error, Client.SvcCtx, schema.data(),
+                                          static_cast<uint32_t>(schema.size()), name.data(),
+                                          static_cast<uint32_t>(name.size()), nullptr, 0, 10, 0, &type));
+    Client.Check(Client.Api.OCIObjectNew(Client.Env, Client.Error, Client.SvcCtx, OCI_TYPECODE_OBJECT, type,
+                                         nullptr, 10, 1, &instance));
+    return std::unique_ptr<TNetObject>(dynamic_cast<TNetObject*>(instance));
+  }
+  // An object as text: null is "-", everything else as its kind reads.
+  static std::string Show(TNetObject& object) {
+    if (object.IsNull()) return "-";
+    std::string text;
+    for (int i = 0; TNetSlot* slot = object.SlotAt(i); ++i) {
+      if (i) text += ',';
+      if (auto* inner = slot->As<TNetObject>())
+        text += Show(*inner);
+      else if (slot->IsNull())
+        text += '-';
+      else if (auto* string = slot->As<TNetString>())
+        text += ToUtf8(string->GetText());
+      else if (auto* time = slot->As<TNetDateTime>())
+        text += ToUtf8(time->Value.ToString(u"YYYY-MM-DD HH24:MI TZH:TZM", 0));
+      else if (auto* lob = slot->As<TNetLobLocator>())
+        text += lob->IsInit() ? "lob" : "";
+      else if (object.Type()->Attributes[object.Type()->IsCollection() ? 0 : i]->TypeCode ==
+               OCI_TYPECODE_DATE)
+        text += std::to_string(slot->Get<std::array<uint8_t, 7>>()[3]);
+      else if (object.Type()->Attributes[object.Type()->IsCollection() ? 0 : i]->TypeCode ==
+               OCI_TYPECODE_BDOUBLE)
+        text += ToUtf8(FloatToStr(slot->Get<double>(), 15));
+      else
+        text += ToUtf8(TOCINumber::ToString(slot->Get<TOCINumberValue>().Bytes()));
+    }
+    return "(" + text + ")";
+  }
+
+  StandInServer Server;
+  TOciClient Client;
+};
+
+TEST_F(TObjectCalls, ObjectsComeGoAndComeBack) {
+  const char* const ann =
+      "person_t(7, 'Ann €', date '1990-05-17', place_t('Elm Street', 'Ω1'), words_t('a', null, 'ccc'), "
+      "1.75d, "
+      "timestamp '2024-02-29 13:45:00 +05:30', hextoraw('414243'), 'long text')";
+  TOciStatement(Client, "insert into people values (1, " + std::string(ann) + ", people_t(" + ann +
+                            ", null, person_t(8, null, null, null, null, null, null, null, null)), null)")
+      .Execute();
+  TOciStatement(Client, "insert into people (id, who) values (2, null)").Execute();
+  const std::string expected = "(7,Ann €,17,(Elm Street,Ω1),(a,-,ccc),1.75,2024-02-29 13:45 +05:30,ABC,lob)";
+  const std::string friends = "(" + expected + ",-,(8,-,-,-,-,-,-,-,-))";
+
+  const auto who = Make("SCOTT", "PERSON_T"), all = Make("SCOTT", "PEOPLE_T");
+  TCells<OCIHandle> whoCell{who.get()}, allCell{all.get()};
+  int16_t nulls[2] = {};
+  const auto select = [&](int id) {
+    TOciStatement query(Client, "select who, friends from people where id = " + std::to_string(id));
+    query.Define(1, whoCell, otNamedObject, &nulls[0]);
+    query.Define(2, allCell, otNamedObject, &nulls[1]);
+    query.Query();
+    query.Fetch(1);
+    EXPECT_EQ(query.Rows(), 1u);
+    return Show(*who) + Show(*all);
+  };
+  EXPECT_EQ(select(1), expected + friends);
+
+  TOciStatement insert(Client, "insert into people (id, who, friends) values (3, :who, :friends)");
+  insert.Bind("who", whoCell, otNamedObject);
+  insert.Bind("friends", allCell, otNamedObject);
+  insert.Execute();
+  EXPECT_EQ(select(2), "--");
+  EXPECT_EQ(nulls[0], -1);
+  EXPECT_EQ(select(3), expected + friends);
+  EXPECT_EQ(TOciStatement(Client).All("select p.who.home.street, p.who.name from people p where id = 3"),
+            "Elm Street|Ann €");
+
+  // An empty collection is not null.
+  dynamic_cast<TNetCollection&>(*all).Trim(3);
+  insert.Execute();
+  EXPECT_EQ(select(3), expected + friends);
+  EXPECT_EQ(TOciStatement(Client).All("select count(*) from people where id = 3 and friends is not null"),
+            "2");
+}
+
+TEST_F(TObjectCalls, XmlInTheRowAndInALob) {
+  const auto value = Make("SYS", "XMLTYPE");
+  TCells<OCIHandle> cell{value.get()};
+  for (const size_t length : {10, 20000}) {
+    const std::string text = "<a>€" + std::string(length, 'x') + "</a>";
+    TNetString source(Client.Env);
+    source.SetText(FromUtf8(text));
+    OCIHandle made = nullptr;
+    Client.Check(Client.Api.OCIXMLTypeCreateFromSrc(Client.SvcCtx, Client.Error, 10, 1, &source, 0, &made));
+    TCells<OCIHandle> madeCell{made};
+    TOciStatement insert(Client,
+                         "insert into people (id, doc) values (" + std::to_string(length) + ", :doc)");
+    insert.Bind("doc", madeCell, otNamedObject);
+    insert.Execute();
+    Client.Api.OCIObjectFree(Client.Env, Client.Error, made, 0);
+
+    TOciStatement query(Client, "select doc from people where id = " + std::to_string(length));
+    int16_t isNull = 0;
+    query.Define(1, cell, otNamedObject, &isNull);
+    query.Query();
+    query.Fetch(1);
+    TNetXmlStream stream(Client.Env);
+    Client.Check(Client.Api.OCIPStreamFromXMLType(Client.Error, &stream, value.get(), 0));
+    std::string read;
+    char buffer[4096];
+    for (uint64_t count; count = sizeof buffer,
+                         Client.Check(Client.Api.OCIPStreamRead(Client.Error, &stream, buffer, &count, 0)),
+                         count;)
+      read.append(buffer, count);
+    EXPECT_EQ(read, text);
+  }
+  TNetString wrong(Client.Env);
+  wrong.SetText(u"no xml");
+  OCIHandle made = nullptr;
+  EXPECT_EQ(Client.Api.OCIXMLTypeCreateFromSrc(Client.SvcCtx, Client.Error, 10, 1, &wrong, 0, &made),
+            OCI_ERROR);
+  EXPECT_EQ(made, nullptr);
+}
+
+TEST_F(TObjectCalls, CollectionsGrowUpToTheirLimit) {
+  const auto words = Make("SCOTT", "WORDS_T");
+  TNetString text(Client.Env);
+  text.SetText(u"word");
+  const int16_t notNull = 0;
+  const auto append = [&](const void* value) {
+    return Client.Api.OCICollAppend(Client.Env, Client.Error, value, &notNull, words.get());
+  };
+  EXPECT_EQ(append(static_cast<TNetHandle*>(&text)), OCI_SUCCESS);
+  EXPECT_EQ(append(nullptr), OCI_SUCCESS);
+  EXPECT_EQ(append(static_cast<TNetHandle*>(&text)), OCI_SUCCESS);
+  EXPECT_EQ(append(nullptr), OCI_ERROR);
+  EXPECT_EQ(Client.Api.OCICollTrim(Client.Env, Client.Error, 4, words.get()), OCI_ERROR);
+  words->Indicator = 0;
+  EXPECT_EQ(Show(*words), "(word,-,word)");
+}
+
+// A type that was made anew is read anew, and a value of the old one is refused.
+TEST_F(TObjectCalls, ChangedTypesAreDescribedAgain) {
+  TOciStatement(Client, "create type t1 as object (a number)").Execute();
+  const auto before = Make("SCOTT", "T1");
+  TOciStatement(Client, "create or replace type t1 as object (a number, b varchar2(5))").Execute();
+  const auto after = Make("SCOTT", "T1");
+  EXPECT_EQ(before->Type()->Attributes.size(), 1u);
+  EXPECT_EQ(after->Type()->Attributes.size(), 2u);
+  EXPECT_THROW(after->Assign(*before), TNetError);
+  EXPECT_THROW(Make("SCOTT", "NO_SUCH_TYPE"), std::exception);
+}
+
+}  // namespace
+}  // namespace tervak

@@ -1,0 +1,206 @@
+// Objects on the wire.
+//
+// In rows and binds: type id, object id, snapshot (texts with length), version, length of the image, flags,
+// and the image when there is one. An image begins with 84 01, or 88 01 for a collection, and its length as
+// FE and 4 bytes; a collection goes on with 01 01 00 and the number of its elements. Then come the parts,
+// each after its length; FF is null. An object that is an attribute has neither header nor length, and FD for
+// null; all other objects inside of objects are whole images. XMLTYPE: 84 01 length, 01, the flags 4 and the
+// text, or 1 and a locator.
+#include "server/objects.h"
+
+#include "server/session.h"
+
+namespace tervak::standin {
+
+namespace {
+
+constexpr size_t kInlineXml = 4000;
+
+struct Input {
+  std::string_view data;
+  std::string_view Take(size_t count) {
+    if (count > data.size()) throw OraError(22605, "object image ends too early");
+    std::string_view part = data.substr(0, count);
+    data.remove_prefix(count);
+    return part;
+  }
+  size_t Number() {
+    int first = static_cast<uint8_t>(Take(1)[0]);
+    if (first == 0xFE) return ReadBig(Take(4), 0, 4);
+    if (first > 0xF5) throw OraError(22605, "object image with a bad length");
+    return first;
+  }
+  bool TakeNull(int code) {
+    if (data.empty() || static_cast<uint8_t>(data[0]) != code) return false;
+    data.remove_prefix(1);
+    return true;
+  }
+};
+
+std::string Number(size_t n) { return n <= 0xF5 ? std::string(1, static_cast<char>(n)) : '\xFE' + Big(n, 4); }
+
+// The whole image around its parts.
+std::string Image(std::string_view start, const std::string& parts) {
+  std::string out =
+      std::string(start.substr(0, 2)) + '\xFE' + Big(0, 4) + std::string(start.substr(2)) + parts;
+  return out.replace(3, 4, Big(out.size(), 4));
+}
+
+bool IsInline(const Type& t, const Object* type, bool attribute) {
+  return attribute && t.kind == Kind::Object && type->limit < 0;
+}
+
+}  // namespace
+
+std::string Pack(const std::vector<Datum>& parts) {
+  std::string out = Big(parts.size(), 4);
+  for (auto& p : parts) out += Big(p ? p->size() + 1 : 0, 4) + p.value_or("");
+  return out;
+}
+
+std::vector<Datum> Unpack(std::string_view value) {
+  std::vector<Datum> parts(ReadBig(value, 0, 4));
+  size_t at = 4;
+  for (auto& p : parts) {
+    size_t size = ReadBig(value, at, 4);
+    at += 4;
+    if (!size) continue;
+    p = std::string(value.substr(at, size - 1));
+    at += size - 1;
+  }
+  return parts;
+}
+
+std::string TypeId(int type) { return type ? "stand-in" + Big(type, 8) : Big(0, 8) + Big(0x20100, 8); }
+
+int TypeOfId(std::string_view id) {
+  if (id == TypeId(0)) return 0;
+  int type = id.size() == 16 ? static_cast<int>(ReadBig(id, 8, 8)) : -1;
+  if (type < 0 || id != TypeId(type)) throw OraError(22303, "type not found");
+  return type;
+}
+
+std::string Session::PartImage(const Type& t, std::string_view v) {
+  switch (t.kind) {
+    case Kind::Xml: {
+      bool lob = v.size() > kInlineXml;
+      std::string locator;
+      if (lob) locator = Locator(FEngine->lobs->Create(Kind::Clob, Utf16(v), true), Kind::Clob);
+      return Image("\x84\x01", '\x01' + Big(lob ? 1 : 4, 4) + (lob ? locator : std::string(v)));
+    }
+    case Kind::Object: {
+      ObjectPtr type = FDatabase->Current()->byId.at(t.object);
+      bool collection = type->limit >= 0;
+      auto parts = Unpack(v);
+      std::string body;
+      for (size_t i = 0; i < parts.size(); ++i) {
+        const Type& part = type->columns[collection ? 0 : i].type;
+        const Object* partType =
+            part.kind == Kind::Object ? FDatabase->Current()->byId.at(part.object).get() : nullptr;
+        bool spread = IsInline(part, partType, !collection);
+        if (!parts[i]) {
+          body += spread ? '\xFD' : '\xFF';
+          continue;
+        }
+        std::string bytes = PartImage(part, *parts[i]);
+        // An attribute's image goes without its head.
+        body += spread ? bytes.substr(7) : Number(bytes.size()) + bytes;
+      }
+      if (!collection) return Image("\x84\x01", body);
+      return Image(std::string_view("\x88\x01\x01\x01\0", 5), Number(parts.size()) + body);
+    }
+    case Kind::Clob:
+    case Kind::Blob:
+    case Kind::Bfile:
+      return Locator(v, t.kind);
+    default:
+      return t.national ? Utf16(v) : std::string(v);
+  }
+}
+
+std::string Session::ReadPart(const Type& t, std::string_view image) {
+  Input in{image};
+  std::string value;
+  if (t.kind == Kind::Object || t.kind == Kind::Xml) {
+    int flags = static_cast<uint8_t>(in.Take(1)[0]);
+    bool collection = t.kind == Kind::Object && FDatabase->Current()->byId.at(t.object)->limit >= 0;
+    if (flags != (collection ? 0x88 : 0x84) || in.Take(1) != "\x01" || in.Number() != image.size())
+      throw OraError(22605, "object image with a bad head");
+    if (collection && in.Take(in.Number()) != "\x01") throw OraError(22605, "object image with a bad prefix");
+  }
+  switch (t.kind) {
+    case Kind::Xml: {
+      in.Take(1);
+      size_t flags = ReadBig(in.Take(4), 0, 4);
+      if (flags == 4) return std::string(in.data);
+      std::string id = LobId(in.data);
+      return Utf8(FEngine->lobs->Read(id, 0, FEngine->lobs->Size(id)));
+    }
+    case Kind::Object:
+      value = ReadParts(t.object, in.data);
+      if (!in.data.empty()) throw OraError(22605, "object image with bytes left over");
+      return value;
+    case Kind::Clob:
+    case Kind::Blob:
+      return FEngine->lobs->Copy(LobId(image));
+    case Kind::Bfile:
+      return FileOf(image);
+    default:
+      return t.national ? Utf8(image) : std::string(image);
+  }
+}
+
+std::string Session::ReadParts(int object, std::string_view& image) {
+  Input in{image};
+  ObjectPtr type = FDatabase->Current()->byId.at(object);
+  bool collection = type->limit >= 0;
+  size_t count = type->columns.size();
+  if (collection) in.Take(1), count = in.Number();
+  if (type->limit > 0 && count > static_cast<size_t>(type->limit))
+    throw OraError(22165, "given index is too large");
+  std::vector<Datum> parts;
+  for (size_t i = 0; i < count; ++i) {
+    const Type& part = type->columns[collection ? 0 : i].type;
+    const Object* partType =
+        part.kind == Kind::Object ? FDatabase->Current()->byId.at(part.object).get() : nullptr;
+    bool spread = IsInline(part, partType, !collection);
+    if (in.TakeNull(spread ? 0xFD : 0xFF))
+      parts.emplace_back();
+    else if (spread)
+      parts.emplace_back(ReadParts(part.object, in.data));
+    else
+      parts.emplace_back(ReadPart(part, in.Take(in.Number())));
+  }
+  image = in.data;
+  return Pack(parts);
+}
+
+void Session::PutObject(const Type& t, std::string_view v) {
+  Wire& w = FWire;
+  if (v.empty()) {
+    for (int i = 0; i < 6; ++i) w.PutInt(0);
+    return;
+  }
+  std::string image = PartImage(t, v);
+  w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(t.object) + Big(0, 8) + Big(0x10001, 8));
+  w.PutText(""), w.PutText("");
+  w.PutInt(0);
+  w.PutInt(static_cast<int64_t>(image.size()));
+  w.PutInt(1);
+  w.PutBytes(image);
+}
+
+Datum Session::ReadObject(const Type& t) {
+  std::string id = FWire.Text();
+  FWire.Text(), FWire.Text();
+  FWire.Int();
+  int64_t size = FWire.Int();
+  FWire.Int();
+  if (size == 0) return {};
+  if (id.size() != 36 || id.substr(4, 16) != TypeId(t.object)) throw OraError(22303, "type not found");
+  std::string image = FWire.Bytes();
+  if (static_cast<int64_t>(image.size()) != size) throw OraError(22605, "object image with a wrong length");
+  return ReadPart(t, image);
+}
+
+}  // namespace tervak::standin

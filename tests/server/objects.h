@@ -1,0 +1,20 @@
+// Values of object types as the tables keep them: the number of parts (4 bytes), then each part's length plus
+// one (4 bytes; 0: null) and its bytes.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "server/engine.h"
+
+namespace tervak::standin {
+
+std::string Pack(const std::vector<Datum>& parts);
+std::vector<Datum> Unpack(std::string_view value);
+
+// The 16 bytes by which clients know a type; 0 is XMLTYPE.
+std::string TypeId(int type);
+int TypeOfId(std::string_view id);  // raises when it is none
+
+}  // namespace tervak::standin
