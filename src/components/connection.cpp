@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "common/hex.h"
+#include "components/connect_dialog.h"
 #include "components/dataset.h"
 
 namespace tervak {
@@ -48,6 +49,7 @@ void TCustomDAConnection::Notification(TComponent* component, TOperation operati
   TComponent::Notification(component, operation);
   if (operation != TOperation::Remove) return;
   if (component == FIOHandler) SetIOHandler(nullptr);
+  if (component == FConnectDialog) FConnectDialog = nullptr;
   if (component == FDefaultTransaction) FDefaultTransaction = nullptr;
 }
 
@@ -112,6 +114,13 @@ void TCustomDAConnection::SetIOHandler(TCRIOHandler* handler) {
     FreeNotification(handler);
   }
   if (FIConnection) FIConnection->IOHandler = handler;
+}
+
+void TCustomDAConnection::SetConnectDialog(TCustomConnectDialog* dialog) {
+  if (dialog == FConnectDialog) return;
+  if (FConnectDialog) RemoveFreeNotification(FConnectDialog);
+  FConnectDialog = dialog;
+  if (dialog) FreeNotification(dialog);
 }
 
 void TCustomDAConnection::CheckInactive() {
@@ -227,6 +236,9 @@ void TCustomDAConnection::DoConnect(bool prompt) {
     FServer = params.Value(u"SERVER");
     FUsername = params.Value(u"USERNAME");
     FPassword = params.Value(u"PASSWORD");
+  } else if (prompt && FConnectDialog) {
+    if (!FConnectDialog->Execute(*this)) Abort();
+    if (Connected()) return;
   }
   if (BeforeConnect) BeforeConnect(*this);
   PerformConnect();

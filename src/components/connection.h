@@ -9,6 +9,8 @@
 
 namespace tervak {
 
+class TCustomConnectDialog;
+
 // A connection to a database, independent of its kind: a descendant names the provider's connection class.
 //
 // It connects when told to, or when a dataset or statement needs it. These count their uses
@@ -34,7 +36,9 @@ class TCustomDAConnection : public TComponent {
   String ConnectString();
   void SetConnectString(const String& text);
   virtual void CopyLoginFrom(const TCustomDAConnection& source);
-  bool LoginPrompt = true;  // OnLogin is asked before a connect
+  bool LoginPrompt = true;  // before a connect OnLogin is asked, or the dialog where there is no OnLogin
+  TCustomConnectDialog* ConnectDialog() const { return FConnectDialog; }
+  void SetConnectDialog(TCustomConnectDialog* dialog);
   bool AutoCommit() const { return FAutoCommit; }
   void SetAutoCommit(bool value);
   bool Pooling() const { return FPooling; }
@@ -190,6 +194,7 @@ class TCustomDAConnection : public TComponent {
   String FUsername, FPassword, FServer;
   bool FAutoCommit = true, FPooling = false;
   TCRIOHandler* FIOHandler = nullptr;
+  TCustomConnectDialog* FConnectDialog = nullptr;
   Own<TDAMapRules> FDataTypeMap;
   Own<TConnectionStringBuilder> FConnectStringBuilder;
   Own<TCRConnection> FIConnection;

@@ -107,7 +107,7 @@ struct TEventEndMessage : TEventMessage {
 };
 
 struct TTraceClientOptions {
-  String Host;  // empty: this machine
+  String Host = {};  // empty: this machine
   int Port = 1000;
   int ReconnectTimeout = 5000;  // ms without a further attempt after one that failed
   int SendTimeout = 1000;       // ms, also for a connect

@@ -122,7 +122,7 @@ void TOCIConnection::ReadSessionParameters() {
 }
 
 void TOCIConnection::SetCharLength(int value) {
-  if ((!FQueryCharLength || value == 0) && value == FCharLength) return;
+  if (value == (FQueryCharLength ? 0 : FCharLength)) return;
   FQueryCharLength = value == 0;
   FCharLength = value;
   if (FQueryCharLength) ReadSessionParameters();

@@ -9,7 +9,8 @@ namespace tervak {
 // --- Parameters
 
 bool TCRConnectionParameters::HasProp(int propId) const {
-  return (propId >= prUseHttp && propId <= prProxyResolveDNS) || (propId >= prSSLCA && propId <= prSSLCipher);
+  return propId == prDatabase || propId == prPort || (propId >= prUseHttp && propId <= prProxyResolveDNS) ||
+         (propId >= prSSLCA && propId <= prSSLCipher);
 }
 
 bool TCRConnectionParameters::SetProp(int propId, const Variant& value) {

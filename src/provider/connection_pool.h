@@ -30,8 +30,8 @@ class TCRConnectionParameters : public TObject {
   virtual bool SetProp(int propId, const Variant& value);
 
   virtual bool Equals(const TCRConnectionParameters& other) const;
-  void ApplyTo(TCRConnection& connection) const;  // one that is not connected yet
-  String AsString() const;                        // for a monitor; without the password
+  virtual void ApplyTo(TCRConnection& connection) const;  // one that is not connected yet
+  String AsString() const;                                // for a monitor; without the password
 
   // Hears of the pool. Not compared: a pool keeps the one that it was made with, and calls it from any
   // thread.

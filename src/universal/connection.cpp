@@ -105,6 +105,13 @@ void TUniConnection::ApplyConnectionOptions(TCRConnection& connection) {
   FOptionsChanged = false;
 }
 
+void TUniConnection::FillConnectionParameters(TCRConnectionParameters& parameters) const {
+  TCustomDAConnection::FillConnectionParameters(parameters);
+  if (GetProvider().IsDatabaseSupported()) parameters.SetProp(prDatabase, FDatabase);
+  if (GetProvider().IsPortSupported()) parameters.SetProp(prPort, FPort);
+  GetProvider().SetObjectProps(parameters, SpecificOptions);
+}
+
 void TUniConnection::PerformConnect() {
   WrapErrors([&] { TCustomDAConnection::PerformConnect(); });
   Variant database;

@@ -4,6 +4,7 @@
 #include "universal/errors.h"
 #include "universal/macros.h"
 #include "universal/specific_options.h"
+#include "universal/sql_monitor.h"
 
 namespace tervak {
 
@@ -45,6 +46,10 @@ class TUniConnection : public TCustomDAConnection {
   void CreateInternalConnection() override;
   TCRConnectionClass GetConnectionClass() const override { return GetProvider().GetConnectionClass(); }
   const TFieldTypeMap& GetFieldTypeMap() override;
+  TSQLMonitorClass GetSQLMonitorClass() const override { return &TUniSQLMonitor::GetActiveMonitor; }
+  TCRConnectionPoolManager* GetConnectionPoolManager() const override {
+    return GetProvider().GetConnectionPoolManager();
+  }
   bool IsMultipleTransactionsSupported() const override {
     return GetProvider().IsMultipleTransactionsSupported();
   }
@@ -55,6 +60,10 @@ class TUniConnection : public TCustomDAConnection {
   void PerformDisconnect() override;
   void SetupInternalConnection(TCRConnection& connection) override;
   void ApplyConnectionOptions(TCRConnection& connection) override;
+  std::shared_ptr<TCRConnectionParameters> CreateConnectionParameters() const override {
+    return GetProvider().CreateConnectionParameters();
+  }
+  void FillConnectionParameters(TCRConnectionParameters& parameters) const override;
   void HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
                    TConnLostCause& cause) override;
   Own<TConnectionStringBuilder> CreateConnectStringBuilder() override;

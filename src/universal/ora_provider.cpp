@@ -11,7 +11,9 @@
 #include "universal/ora_connection_string.h"
 #include "universal/ora_data_set_service.h"
 #include "universal/ora_options.h"
+#include "universal/ora_pool.h"
 #include "universal/ora_script_processor.h"
+#include "universal/ora_server_enumerator.h"
 #include "universal/ora_sql_formatter.h"
 #include "universal/params.h"
 
@@ -20,6 +22,18 @@ namespace tervak {
 // --- Classes
 
 TCRConnectionClass TOracleUniProvider::GetConnectionClass() const { return &TOCIConnection::Class; }
+
+TCRConnectionPoolManager* TOracleUniProvider::GetConnectionPoolManager() const {
+  return &TOraConnectionPoolManager::Get();
+}
+
+std::shared_ptr<TCRConnectionParameters> TOracleUniProvider::CreateConnectionParameters() const {
+  return New<TOraConnectionParameters>();
+}
+
+Own<TCRServerEnumerator> TOracleUniProvider::CreateServerEnumerator() const {
+  return New<TOraServerEnumerator>();
+}
 
 TConnectionStringBuilderClass TOracleUniProvider::GetConnectionStringClass() const {
   return &TOraConnectionStringBuilder::Class;
@@ -93,60 +107,51 @@ void TOracleUniProvider::SetObjectProps(TObject& object, const TStrings& options
     static_cast<TOCICommand&>(object).SetProp(prCheckParamHasDefault, false);
   }
   TUniProvider::SetObjectProps(object, options);
-
-  // Options name the addresses and certificates of other channels; none of them says to use the channel.
-  if (IsExactly<TOCIConnection>(object)) {
-    auto& connection = static_cast<TOCIConnection&>(object);
-    const auto isAnySet = [&](std::initializer_list<int> propIds) {
-      return std::any_of(propIds.begin(), propIds.end(), [&](int propId) {
-        Variant value;
-        return connection.GetProp(propId, value) && !value.ToString().empty();
-      });
-    };
-    connection.SetProp(prUseHttp, isAnySet({prHttpUrl}));
-    connection.SetProp(prUseSSL, isAnySet({prSSLCA, prSSLCert, prSSLKey, prSSLCipher, prSSLServerCertDN}));
-  }
+  if (IsExactly<TOCIConnection>(object)) UseNamedChannels(static_cast<TOCIConnection&>(object));
 }
 
 void TOracleUniProvider::CreateOptions(TOptionsKind kind, TOptionsList& options) {
-  using TClass = TClassTest;
-  const auto text = [&](TClass receiver, const char16_t* name, int propId, const char16_t* value = u"") {
-    options.Add(std::make_unique<TStringOption>(name, propId, std::vector{receiver}, String(value)));
+  using TClasses = std::vector<TClassTest>;
+  const auto text = [&](const TClasses& receivers, const char16_t* name, int propId,
+                        const char16_t* value = u"") {
+    options.Add(std::make_unique<TStringOption>(name, propId, receivers, String(value)));
   };
-  const auto number = [&](TClass receiver, const char16_t* name, int propId, int value) {
-    options.Add(std::make_unique<TIntegerOption>(name, propId, std::vector{receiver}, value));
+  const auto number = [&](const TClasses& receivers, const char16_t* name, int propId, int value) {
+    options.Add(std::make_unique<TIntegerOption>(name, propId, receivers, value));
   };
-  const auto flag = [&](TClass receiver, const char16_t* name, int propId, bool value) {
-    options.Add(std::make_unique<TBooleanOption>(name, propId, std::vector{receiver}, value));
+  const auto flag = [&](const TClasses& receivers, const char16_t* name, int propId, bool value) {
+    options.Add(std::make_unique<TBooleanOption>(name, propId, receivers, value));
   };
-  const auto oneOf = [&](TClass receiver, const char16_t* name, int propId, std::span<const StringView> names,
-                         uint8_t value) {
-    options.Add(
-        std::make_unique<TEnumeratorOption>(name, propId, std::vector{receiver}, value, TEnumType{names}));
+  const auto oneOf = [&](const TClasses& receivers, const char16_t* name, int propId,
+                         std::span<const StringView> names, uint8_t value) {
+    options.Add(std::make_unique<TEnumeratorOption>(name, propId, receivers, value, TEnumType{names}));
   };
-  constexpr TClass connection = IsExactly<TOCIConnection>, command = IsExactly<TOCICommand>,
-                   recordSet = IsExactly<TOCIRecordSet>, service = IsExactly<TOraDataSetService>,
-                   transaction = IsExactly<TOCITransaction>;
+  const TClasses connection{IsExactly<TOCIConnection>}, pooled{IsExactly<TOraConnectionParameters>},
+      session{connection[0], pooled[0]}, home{connection[0], pooled[0], IsExactly<TOraServerEnumerator>},
+      direct{connection[0], pooled[0], home[2], IsExactly<TOraConnectDialogService>},
+      command{IsExactly<TOCICommand>}, recordSet{IsExactly<TOCIRecordSet>},
+      service{IsExactly<TOraDataSetService>}, transaction{IsExactly<TOCITransaction>};
 
   switch (kind) {
     case okConnection:
-      number(connection, u"CharLength", prCharLength, 0);
-      text(connection, u"Charset", prCharset);
-      flag(connection, u"UseUnicode", prUseUnicode, false);
-      flag(connection, u"UnicodeEnvironment", prUnicodeEnvironment, false);
-      flag(connection, u"UseOCI7", prUseOCI7, false);
-      oneOf(connection, u"OptimizerMode", prOptimizerMode, OptimizerModeNames, omDefault);
-      number(connection, u"ConnectionTimeout", prConnectionTimeout, 0);
-      flag(connection, u"StatementCache", prStatementCache, false);
-      number(connection, u"StatementCacheSize", prStatementCacheSize, 20);
-      text(connection, u"ClientIdentifier", prClientIdentifier);
-      flag(connection, u"Direct", prDirect, false);
-      oneOf(connection, u"IPVersion", prIPVersion, IPVersionNames, 0);
-      oneOf(connection, u"ConnectMode", prConnectMode, ConnectModeNames, cmNormal);
-      text(connection, u"HomeName", prHomeName);
-      text(connection, u"Schema", prSchema);
-      text(connection, u"DateFormat", prDateFormat);
-      text(connection, u"DateLanguage", prDateLanguage);
+      number(session, u"CharLength", prCharLength, 0);
+      text(session, u"Charset", prCharset);
+      flag(session, u"UseUnicode", prUseUnicode, false);
+      flag(session, u"UnicodeEnvironment", prUnicodeEnvironment, false);
+      flag(session, u"UseOCI7", prUseOCI7, false);
+      oneOf(session, u"OptimizerMode", prOptimizerMode, OptimizerModeNames, omDefault);
+      number(session, u"ConnectionTimeout", prConnectionTimeout, 0);
+      flag(session, u"StatementCache", prStatementCache, false);
+      number(session, u"StatementCacheSize", prStatementCacheSize, 20);
+      text(session, u"ClientIdentifier", prClientIdentifier);
+      flag(direct, u"Direct", prDirect, false);
+      oneOf(session, u"IPVersion", prIPVersion, IPVersionNames, 0);
+      oneOf(session, u"ConnectMode", prConnectMode, ConnectModeNames, cmNormal);
+      text(home, u"HomeName", prHomeName);
+      text(session, u"Schema", prSchema);
+      oneOf(pooled, u"PoolingType", TOraConnectionParameters::prPoolingType, PoolingTypeNames, optLocal);
+      text(session, u"DateFormat", prDateFormat);
+      text(session, u"DateLanguage", prDateLanguage);
       flag(connection, u"EnableIntegers", prEnableIntegers, true);
       flag(connection, u"EnableLargeint", prEnableLargeint, false);
       number(connection, u"PrecisionSmallint", prPrecisionSmallint, 4);
@@ -156,19 +161,19 @@ void TOracleUniProvider::CreateOptions(TOptionsKind kind, TOptionsList& options)
       text(connection, u"PrecisionBCD", prPrecisionBCD, u"14,4");
       text(connection, u"PrecisionFMTBCD", prPrecisionFMTBCD, u"39,39");
       flag(connection, u"ThreadSafety", prThreadSafety, true);
-      text(connection, u"SSLCipherList", prSSLCipher);
-      text(connection, u"SSLCACert", prSSLCA);
-      text(connection, u"SSLKey", prSSLKey);
-      text(connection, u"SSLCert", prSSLCert);
-      text(connection, u"SSLServerCertDN", prSSLServerCertDN);
-      text(connection, u"HttpUrl", prHttpUrl);
-      text(connection, u"HttpUsername", prHttpUsername);
-      text(connection, u"HttpPassword", prHttpPassword);
-      flag(connection, u"HttpTrustServerCertificate", prHttpTrustServerCertificate, false);
-      text(connection, u"ProxyHostname", prProxyHostname);
-      number(connection, u"ProxyPort", prProxyPort, 0);
-      text(connection, u"ProxyUsername", prProxyUsername);
-      text(connection, u"ProxyPassword", prProxyPassword);
+      text(session, u"SSLCipherList", prSSLCipher);
+      text(session, u"SSLCACert", prSSLCA);
+      text(session, u"SSLKey", prSSLKey);
+      text(session, u"SSLCert", prSSLCert);
+      text(session, u"SSLServerCertDN", prSSLServerCertDN);
+      text(session, u"HttpUrl", prHttpUrl);
+      text(session, u"HttpUsername", prHttpUsername);
+      text(session, u"HttpPassword", prHttpPassword);
+      flag(session, u"HttpTrustServerCertificate", prHttpTrustServerCertificate, false);
+      text(session, u"ProxyHostname", prProxyHostname);
+      number(session, u"ProxyPort", prProxyPort, 0);
+      text(session, u"ProxyUsername", prProxyUsername);
+      text(session, u"ProxyPassword", prProxyPassword);
       break;
     case okSQL:
       number(command, u"CommandTimeout", prCommandTimeout, 0);

@@ -8,6 +8,12 @@ class TOracleUniProvider : public TUniProvider {
  public:
   String GetProviderName() const override { return u"Oracle"; }
   TCRConnectionClass GetConnectionClass() const override;
+  TCRConnectionPoolManager* GetConnectionPoolManager() const override;
+  std::shared_ptr<TCRConnectionParameters> CreateConnectionParameters() const override;
+  Own<TCRServerEnumerator> CreateServerEnumerator() const override;
+  Own<TConnectDialogService> CreateConnectDialogService() const override {
+    return New<TOraConnectDialogService>();
+  }
   TConnectionStringBuilderClass GetConnectionStringClass() const override;
   TSQLParserClass GetParserClass() const override;
   TDataSetServiceClass GetDataSetServiceClass() const override;

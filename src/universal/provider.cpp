@@ -57,6 +57,12 @@ void TUniProvider::SetObjectProps(TObject& object, const TStrings& options) cons
     apply(okDataSet, *service);
   } else if (auto* transaction = dynamic_cast<TCRTransaction*>(&object)) {
     apply(okTransaction, *transaction);
+  } else if (auto* parameters = dynamic_cast<TCRConnectionParameters*>(&object)) {
+    apply(okConnection, *parameters);
+  } else if (auto* enumerator = dynamic_cast<TCRServerEnumerator*>(&object)) {
+    apply(okConnection, *enumerator);
+  } else if (auto* dialogService = dynamic_cast<TConnectDialogService*>(&object)) {
+    apply(okConnection, *dialogService);
   }
 }
 

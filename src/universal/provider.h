@@ -9,7 +9,9 @@
 #include "components/field_type_infos.h"
 #include "components/params.h"
 #include "components/script_processor.h"
-#include "provider/connection.h"
+#include "components/server_enumerator.h"
+#include "provider/connection_pool.h"
+#include "universal/connect_dialog_service.h"
 #include "universal/options.h"
 #include "universal/sql_formatter.h"
 
@@ -30,6 +32,16 @@ class TUniProvider : public TObject {
   virtual std::unique_ptr<TUniSqlFormatter> CreateSqlFormatter() const = 0;
   // The class of a field, by the type of its column; null: the usual one.
   virtual TFieldClass GetFieldClass(TFieldType, TDataTypeCode) const { return {}; }
+
+  // Pools of connections, and what describes a connection to them; null: there are none.
+  virtual TCRConnectionPoolManager* GetConnectionPoolManager() const { return nullptr; }
+  virtual std::shared_ptr<TCRConnectionParameters> CreateConnectionParameters() const {
+    return New<TCRConnectionParameters>();
+  }
+  virtual Own<TCRServerEnumerator> CreateServerEnumerator() const { return New<TCRServerEnumerator>(); }
+  virtual Own<TConnectDialogService> CreateConnectDialogService() const {
+    return New<TConnectDialogService>();
+  }
 
   virtual bool IsDatabaseSupported() const { return false; }  // TUniConnection.Database and Port
   virtual bool IsPortSupported() const { return false; }

@@ -1,0 +1,74 @@
+#include "universal/ora_pool.h"
+
+#include <algorithm>
+
+#include "runtime/text.h"
+
+namespace tervak {
+
+// --- Parameters
+
+bool TOraConnectionParameters::HasProp(int propId) const {
+  // What a session has from its beginning, or keeps when it changes hands.
+  static constexpr int own[] = {prConnectionTimeout,  prIPVersion,          prUseUnicode,     prDateFormat,
+                                prConnectMode,        prCharLength,         prCharset,        prDateLanguage,
+                                prStatementCache,     prStatementCacheSize, prHomeName,       prDirect,
+                                prClientIdentifier,   prOptimizerMode,      prUseOCI7,        prSchema,
+                                prUnicodeEnvironment, prSubscriptionPort,   prSSLServerCertDN};
+  return std::ranges::find(own, propId) != std::end(own) || TCRConnectionParameters::HasProp(propId);
+}
+
+bool TOraConnectionParameters::SetProp(int propId, const Variant& value) {
+  if (propId == prPoolingType) {
+    PoolingType = static_cast<TOraPoolingType>(value.ToInt32());
+    return true;
+  }
+  if (propId == prDirect) Direct = value.ToBoolean();
+  if (propId == prHomeName) HomeName = value.ToString();
+  return TCRConnectionParameters::SetProp(propId, value);
+}
+
+bool TOraConnectionParameters::SameProp(int propId, const Variant& a, const Variant& b) const {
+  const bool ignoresCase = propId == prHomeName || propId == prCharset || propId == prSchema;
+  return ignoresCase ? SameText(a.ToString(), b.ToString()) : TCRConnectionParameters::SameProp(propId, a, b);
+}
+
+bool TOraConnectionParameters::Equals(const TCRConnectionParameters& other) const {
+  const auto* oracle = dynamic_cast<const TOraConnectionParameters*>(&other);
+  return oracle && PoolingType == oracle->PoolingType && TCRConnectionParameters::Equals(other);
+}
+
+void TOraConnectionParameters::ApplyTo(TCRConnection& connection) const {
+  TCRConnectionParameters::ApplyTo(connection);
+  UseNamedChannels(static_cast<TOCIConnection&>(connection));
+}
+
+void UseNamedChannels(TOCIConnection& connection) {
+  const auto isAnySet = [&](std::initializer_list<int> propIds) {
+    return std::any_of(propIds.begin(), propIds.end(), [&](int propId) {
+      Variant value;
+      return connection.GetProp(propId, value) && !value.ToString().empty();
+    });
+  };
+  connection.SetProp(prUseHttp, isAnySet({prHttpUrl}));
+  connection.SetProp(prUseSSL, isAnySet({prSSLCA, prSSLCert, prSSLKey, prSSLCipher, prSSLServerCertDN}));
+}
+
+// --- The manager
+
+TOraConnectionPoolManager& TOraConnectionPoolManager::Get() {
+  static auto* manager = new Made<TOraConnectionPoolManager>(&TOCIConnection::Class);  // outlives everything
+  return *manager;
+}
+
+std::shared_ptr<TCRConnectionPool> TOraConnectionPoolManager::CreateConnectionPool(TPoolKey parameters) {
+  const auto& oracle = dynamic_cast<const TOraConnectionParameters&>(*parameters);
+  if (oracle.PoolingType == optLocal)
+    return TCRConnectionPoolManager::CreateConnectionPool(std::move(parameters));
+  if (oracle.Direct)
+    throw Exception(oracle.PoolingType == optOCI ? u"OCI pooling is not supported in Direct mode"
+                                                 : u"MTS pooling is not supported in Direct mode");
+  OracleHomes().GetHome(oracle.HomeName);  // there is none, which it says
+}
+
+}  // namespace tervak

@@ -1,0 +1,42 @@
+// Pools of Oracle connections.
+#pragma once
+
+#include "oracle/oci_connection.h"
+#include "provider/connection_pool.h"
+
+namespace tervak {
+
+// Only the first one is the library's own. The others are a client library's, which cannot be installed here.
+enum TOraPoolingType : uint8_t { optLocal, optOCI, optMTS };
+
+class TOraConnectionParameters : public TCRConnectionParameters {
+ public:
+  static constexpr int prPoolingType = 101;
+
+  TOraPoolingType PoolingType = optLocal;
+  bool Direct = false;
+  String HomeName;
+
+  bool SetProp(int propId, const Variant& value) override;
+  bool Equals(const TCRConnectionParameters& other) const override;
+  void ApplyTo(TCRConnection& connection) const override;
+
+ protected:
+  bool HasProp(int propId) const override;
+  bool SameProp(int propId, const Variant& a, const Variant& b) const override;
+};
+
+class TOraConnectionPoolManager : public TCRConnectionPoolManager {
+ public:
+  using TCRConnectionPoolManager::TCRConnectionPoolManager;
+  static TOraConnectionPoolManager& Get();
+
+ protected:
+  std::shared_ptr<TCRConnectionPool> CreateConnectionPool(TPoolKey parameters) override;
+};
+
+// Options name the addresses and certificates of other channels; none of them says to use the channel. This
+// switches on those that something is named for.
+void UseNamedChannels(TOCIConnection& connection);
+
+}  // namespace tervak

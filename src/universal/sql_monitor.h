@@ -1,0 +1,24 @@
+#pragma once
+
+#include "components/sql_monitor.h"
+
+namespace tervak {
+
+// Hears of everything that the universal components do. The first one made is told, until it ends; others
+// hear nothing, and do not take its place.
+//
+//   Made<TUniSQLMonitor> monitor;
+//   monitor.SetOptions(0);  // no monitoring application
+//   monitor.OnSQL = [](const TObject*, const String& text, TDATraceFlag) { ... };
+class TUniSQLMonitor : public TCustomDASQLMonitor {
+ public:
+  using TCustomDASQLMonitor::TCustomDASQLMonitor;
+  static TCustomDASQLMonitor& GetActiveMonitor();  // None() when there is none
+
+ protected:
+  void AfterConstruction() override;
+  void BeforeDestruction() noexcept override;
+  String GetProductName() const override { return u"Marbeq"; }
+};
+
+}  // namespace tervak

@@ -1,0 +1,94 @@
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "universal/ora_pool.h"
+#include "universal_fixture.h"
+
+namespace tervak {
+
+class PooledTest : public TUniversalTest {
+ protected:
+  PooledTest() { Connection.SetPooling(true); }
+  ~PooledTest() override {
+    Connection.Disconnect();
+    TOraConnectionPoolManager::Get().Clear();
+  }
+};
+
+TEST_F(PooledTest, SessionsAreSharedUntilTheServerDropsThem) {
+  Made<TUniSQLMonitor> monitor;
+  monitor.SetOptions(0);
+  monitor.TraceFlags = tfPool;
+  String heard;
+  monitor.OnSQL = [&](const TObject*, const String& text, TDATraceFlag) { heard += text + u"\n"; };
+  const String session = u"select dummy from dual";
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Rows(session), u"X");
+    Connection.Disconnect();
+    EXPECT_EQ(Server->Sessions(), 1);
+  }
+  EXPECT_EQ(heard.substr(0, heard.find(u". ")), u"Connection pool created\nConnection created in pool");
+
+  Connection.PoolingOptions.Validate = true;  // another pool
+  EXPECT_EQ(Rows(session), u"X");
+  Connection.Disconnect();
+  EXPECT_EQ(Server->Sessions(), 2);
+  Server->DropSessions();
+  EXPECT_EQ(Rows(session), u"X");
+}
+
+TEST_F(PooledTest, ADateFormatStaysWithItsOwner) {
+  Connection.SpecificOptions.SetValue(u"DateFormat", u"YYYY");
+  Statement.SetSQL(u"begin null; end;");
+  Statement.Execute();
+  Connection.Disconnect();
+  Connection.SpecificOptions.SetValue(u"DateFormat", u"");
+  Statement.Execute();
+  EXPECT_EQ(Server->Sessions(), 2);
+}
+
+TEST_F(PooledTest, PoolsOfAClientLibraryAreRefused) {
+  Connection.SpecificOptions.SetValue(u"PoolingType", u"optOCI");
+  EXPECT_EQ(MessageOf([&] { Connection.Connect(); }), u"OCI pooling is not supported in Direct mode");
+  Connection.SpecificOptions.SetValue(u"PoolingType", u"optMTS");
+  EXPECT_EQ(MessageOf([&] { Connection.Connect(); }), u"MTS pooling is not supported in Direct mode");
+}
+
+TEST(UniSQLMonitor, OnlyTheFirstIsTold) {
+  auto first = New<TUniSQLMonitor>();
+  const Made<TUniSQLMonitor> second;
+  EXPECT_EQ(&TUniSQLMonitor::GetActiveMonitor(), first.get());
+  first.reset();
+  EXPECT_FALSE(TUniSQLMonitor::GetActiveMonitor().HasMonitor());
+}
+
+TEST(OraServerEnumerator, ListsTheNamesOfTheFileAndItsIncludes) {
+  namespace fs = std::filesystem;
+  const fs::path folder = testing::TempDir() + "tns" + std::to_string(getpid());
+  fs::create_directories(folder / "more");
+  std::ofstream(folder / "tnsnames.ora") << "# IFILE=no.ora\n"
+                                            "first.example-1.com, alias = (DESCRIPTION=(HOST=h)(PORT=1521))\n"
+                                            "IFILE=tnsnames.ora\n"
+                                            "IFILE = more/a.ora\n"
+                                            "ifile=missing.ora\n"
+                                            "IFILE=more/a.ora\n"
+                                            "last = (ADDRESS=(HOST=x)) # comment = y\n";
+  std::ofstream(folder / "more/a.ora") << "IFILE=more/b.ora\ninner=(A=B)\n";
+  std::ofstream(folder / "more/b.ora") << "innermost=(A=B)\n";
+  setenv("TNS_ADMIN", folder.c_str(), 1);
+
+  const TUniProvider& provider = TUniProviders::Get().CheckProvider(u"Oracle");
+  const Own<TCRServerEnumerator> enumerator = provider.CreateServerEnumerator();
+  TStrings list{u"old"};
+  provider.SetObjectProps(*enumerator, {});
+  enumerator->GetServerList(list);
+  EXPECT_EQ(list.Text(), u"first.example-1.com\r\nalias\r\ninnermost\r\ninner\r\nlast\r\n");
+  provider.SetObjectProps(*enumerator, {u"Oracle.Direct=True"});
+  enumerator->GetServerList(list);
+  EXPECT_EQ(list.Count(), 0u);
+  unsetenv("TNS_ADMIN");
+  fs::remove_all(folder);
+}
+
+}  // namespace tervak
