@@ -27,7 +27,10 @@ void TServer::Fail(String step, TFailure failure) {
 }
 
 void TServer::Step(const String& step, TCRConnection* connection, TComponent* component) {
-  Log.push_back(step);
+  {
+    TLock lock(FLogLock);
+    Log.push_back(step);
+  }
   for (auto& [text, failure] : FFailures) {
     if (!step.starts_with(text) || failure.Times == 0) continue;
     if (failure.Skip > 0) {

@@ -86,6 +86,7 @@ class TServer {
 
  private:
   std::vector<std::pair<String, TFailure>> FFailures;
+  TCriticalSection FLogLock;  // connections may be used from several threads
 };
 
 class TTransaction : public TCRTransaction {

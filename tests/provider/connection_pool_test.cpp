@@ -146,6 +146,31 @@ TEST_F(ConnectionPoolTest, ClosesWhatIsNotNeeded) {
   EXPECT_EQ(pool->GetTotalConnections(), 0);  // nobody needed them for eight looks
 }
 
+TEST_F(ConnectionPoolTest, ThreadsShareTheirPlaces) {
+  Key->MaxPoolSize = 3;
+  std::atomic<int> taken = 0, most = 0, running = 5;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 5; ++i)
+    threads.emplace_back([&] {
+      for (int round = 0; round < 200; ++round) {
+        Own<TCRConnection> connection = Take();
+        const int now = ++taken;
+        for (int old = most; now > old && !most.compare_exchange_weak(old, now);) {
+        }
+        EXPECT_TRUE(connection->GetConnected());
+        --taken;
+        if (round % 10) ReturnToPool(std::move(connection));
+      }
+      --running;
+    });
+  while (running > 0) Manager.Validate();
+  threads.clear();
+  EXPECT_LE(most, 3);
+  Manager.Clear();
+  EXPECT_EQ(Manager.GetPoolCount(), 0);
+  EXPECT_EQ(Server.Count(u"connect"), Server.Count(u"disconnect"));
+}
+
 TEST_F(ConnectionPoolTest, EmptyPoolsGoAndTheirUsersAreToldOfAll) {
   std::vector<String> heard;
   Key->OnMessage = [&](const TCRConnectionPool&, const String& text, bool, bool) { heard.push_back(text); };
