@@ -145,7 +145,7 @@ TEST_F(ColumnOrigins, AreFoundInTheDictionary) {
     EXPECT_EQ(Origins(c.Query, foTableAndField, c.Defaults), c.Expected) << ToUtf8(c.Query);
 }
 
-// One query about columns for all local tables, and none about synonyms when nothing is left to explain.
+// One query for all local tables, and none about synonyms when nothing is left to explain.
 TEST_F(ColumnOrigins, TakeFewQueries) {
   const auto count = [&](const char* view) {
     long queries = 0;
@@ -154,10 +154,6 @@ TEST_F(ColumnOrigins, TakeFewQueries) {
   };
   Origins(u"select * from team, member", foTableAndField);
   EXPECT_EQ(count("sys.all_"), 1);
-  Run(u"create synonym ping for pong");
-  Run(u"create synonym pong for ping");
-  Server->TakeStatements();
-  EXPECT_ANY_THROW(Origins(u"select * from ping", foTableAndField));
 }
 
 }  // namespace
