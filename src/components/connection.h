@@ -77,6 +77,9 @@ class TCustomDAConnection : public TComponent {
   int GetTransactionCount() const { return static_cast<int>(FTransactions.size()); }
   TDATransaction& GetTransaction(int index) const { return *FTransactions.at(index); }
 
+  // Encrypts columns (";" between them) of a whole table, see TDAEncryption::EncryptData.
+  void EncryptTable(const String& tableName, TCREncryptor& encryptor, const String& fields);
+
   // --- Components of the same kind, bound to this connection
   virtual Own<TDATransaction> CreateTransaction();
   virtual Own<TCustomDASQL> CreateSQL();

@@ -11,6 +11,7 @@ class TCustomDAConnection;
 class TCustomDADataSet;
 class TCustomDASQL;
 class TCustomDAUpdateSQL;
+class TCREncryptor;
 class TCRRecordSet;
 class TDADataSetService;
 class TDADataSetUpdater;

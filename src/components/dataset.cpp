@@ -50,6 +50,7 @@ void TCustomDADataSet::Notification(TComponent* component, TOperation operation)
   if (component == FTransaction) FTransaction = nullptr;
   if (component == FUpdateTransaction) FUpdateTransaction = nullptr;
   if (component == FUpdateObject) FUpdateObject = nullptr;
+  if (component == Encryption.Encryptor()) Encryption.SetEncryptor(nullptr);
 }
 
 void TCustomDADataSet::Assign(const TPersistent& source) {
@@ -76,6 +77,7 @@ void TCustomDADataSet::Assign(const TPersistent& source) {
   RefreshOptions = other->RefreshOptions;
   DMLRefresh = other->DMLRefresh;
   Options = other->Options;
+  Encryption = other->Encryption;
   FDataTypeMap->Assign(*other->FDataTypeMap);
   FConditions.Assign(other->FConditions);
 }
@@ -123,6 +125,7 @@ void TCustomDADataSet::SetData(Own<TData> data) {
   FIRecordSet->SetProp(prKeyFields, FKeyFields);
   FIRecordSet->SetProp(prUpdatingTable, FUpdatingTable);
   Options.PushAll();
+  Encryption.PushAll();
   FIRecordSet->OnAfterExecFetch = [this](bool result) { DoAfterExecFetch(result); };
   FIRecordSet->OnAfterFetchAll = [this](bool) {
     if (Active() && !Trim(IndexFieldNames()).empty()) Resync();

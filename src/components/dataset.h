@@ -5,6 +5,7 @@
 #include "components/conditions.h"
 #include "components/dataset_options.h"
 #include "components/dataset_service.h"
+#include "components/encryption.h"
 #include "components/sql_statement.h"
 #include "recordstore/mem_data_set.h"
 
@@ -30,7 +31,7 @@ class TDACursorField : public TField {  // a column of cursors
 class TCustomDADataSet : public TMemDataSet {
  public:
   explicit TCustomDADataSet(TComponent* owner = nullptr)
-      : TMemDataSet(owner), Options(*this), FDataTypeMap(MakeDataTypeMap()) {}
+      : TMemDataSet(owner), Options(*this), Encryption(*this), FDataTypeMap(MakeDataTypeMap()) {}
 
   TCustomDAConnection* Connection() const { return FConnection; }
   void SetConnection(TCustomDAConnection* connection);
@@ -82,6 +83,7 @@ class TCustomDADataSet : public TMemDataSet {
   virtual void SetUpdatingTable(const String& value);
   TDAMapRules& DataTypeMap() { return *FDataTypeMap; }  // a change closes
   TDADataSetOptions Options;
+  TDAEncryption Encryption;  // of fields, in the database
   TDAConditions& Conditions() { return FConditions; }
   bool Debug = false;  // reports to the monitor
 
@@ -201,6 +203,7 @@ class TCustomDADataSet : public TMemDataSet {
 
  private:
   friend class TDADataSetOptions;
+  friend class TDAEncryption;
   friend class TDADataSetUpdater;
   struct TRecordKey;
 

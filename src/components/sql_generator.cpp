@@ -40,6 +40,7 @@ bool TDASQLGenerator::IsFieldNull(const TFieldDesc& field, bool oldValue) {
 
 bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, uint8_t* newBuf) {
   TCRRecordSet& data = RecordSet();
+  if (FDataSet.Encryption.IsEncrypting()) return static_cast<const TCRFieldDesc&>(field).EncryptedBit >= 0;
   if (field.IsBlob()) {
     // A cached change has split the blob of the record from that of its old values.
     if (FDataSet.InCacheProcessing()) return data.GetBlob(&field, oldBuf) != data.GetBlob(&field, newBuf);
@@ -150,6 +151,12 @@ void TDASQLGenerator::AddCondition(TFieldDesc& field) {
   if (IsFieldNull(field, oldValue)) {
     conditions += u" IS NULL";
   } else {
+    if (RecordSet().IsEncrypted(&field, oldValue ? FOldRecBuf : FNewRecBuf) &&
+        !RecordSet().Encryptor()->Searchable)
+      DatabaseError(Format(u"Field '%s' is encrypted: it identifies a record only when the encryptor is "
+                           u"Searchable",
+                           field.Name()),
+                    &FDataSet);
     conditions += u" = ";
     AddParam(conditions, field, ptInput, oldValue);
   }
@@ -169,6 +176,15 @@ TFieldDesc* TDASQLGenerator::FieldOfColumn(const String& name) const {
   if (!FAliased) return fields.FindField(name);
   const auto number = name.starts_with(u'_') ? TryStrToInt(StringView(name).substr(1)) : std::nullopt;
   return number && *number >= 0 && *number < fields.Count() ? fields[*number] : nullptr;
+}
+
+String TDASQLGenerator::EncryptedColumns() const {
+  if (!FAliased) return FDataSet.Encryption.Fields();
+  String columns;
+  for (const TFieldDesc* field : RecordSet().Fields())
+    if (static_cast<const TCRFieldDesc*>(field)->EncryptedBit >= 0)
+      Separated(columns, u";") += FieldAlias(field->FieldNo - 1);
+  return columns;
 }
 
 void TDASQLGenerator::GenerateRefreshSQL(const TKeyAndDataFields& fields) {

@@ -17,6 +17,7 @@ class TDASQLGenerator : public TObject {
   String GenerateSQL(TStatementType type, TDAParamsInfo& params, bool modifiedFieldsOnly, int index = -1);
   // The column of the last refresh or lock statement that carries a field's name; null when it has none.
   TFieldDesc* FieldOfColumn(const String& name) const;
+  String EncryptedColumns() const;  // of that statement, ";" between them
 
   // Of the dataset's whole result; `useBaseSQL`: without the conditions that were added to it.
   virtual String GenerateRecCountSQL(bool useBaseSQL);

@@ -68,6 +68,7 @@ TCustomDADataSet& TDADataSetUpdater::GetStatement(T type) {
   options.SetEnableFMTBCD(wanted.EnableFMTBCD());
   options.SetCompressBlobMode(wanted.CompressBlobMode());
   options.SetLongStrings(wanted.LongStrings());
+  statement.Encryption.SetEncryptor(FDADataSet.Encryption.Encryptor());
   SetStatementOptions(statement, false);
   return statement;
 }
@@ -130,6 +131,8 @@ bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql) {
     text = statement.Command()->ParseSQL(text, nullptr, u":P_" + IntToStr(FBatchCount) + u"_");
   }
   if (text.empty()) return false;
+  statement.Encryption.SetFields(request.IsGenerated ? Generator().EncryptedColumns()
+                                                     : FDADataSet.Encryption.Fields());
 
   String& present = FStatements[static_cast<size_t>(type)].Text;
   if (text != present) {

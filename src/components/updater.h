@@ -90,7 +90,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   bool ChooseStatement(TRequest& request, const String& sql);
   void SetParams(TRequest& request, TDAParams& params);
   void SetParam(const TRequest& request, TDAParam& param);
-  void AssignField(TDAParam& param, TFieldDesc& field, bool oldValue);
+  void AssignField(const TRequest& request, TDAParam& param, TFieldDesc& field, bool oldValue);
   struct TFieldOfParam {
     TFieldDesc* Field = nullptr;
     TField* Master = nullptr;

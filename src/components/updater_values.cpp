@@ -23,8 +23,8 @@ void TDADataSetUpdater::SetParam(const TRequest& request, TDAParam& param) {
   const auto info = std::find_if(request.Params.begin(), request.Params.end(),
                                  [&](const TDAParamInfo& p) { return AnsiSameText(p.ParamName, name); });
   if (info != request.Params.end()) {
-    AssignField(param, *info->Field, info->Old);
     param.ParamType = info->ParamType;
+    AssignField(request, param, *info->Field, info->Old);
     return;
   }
   const auto takeOwn = [&] {  // the parameter that the dataset itself has of that name
@@ -39,7 +39,7 @@ void TDADataSetUpdater::SetParam(const TRequest& request, TDAParam& param) {
   if (!request.IsGenerated || !takeOwn()) {
     const TFieldOfParam field = FindField(name);
     if (field.Field)
-      AssignField(param, *field.Field, field.Old);
+      AssignField(request, param, *field.Field, field.Old);
     else if (field.Master)
       param.AssignFieldValue(*field.Master, field.Old ? field.Master->OldValue() : field.Master->Value());
     else if (!takeOwn() && !FDADataSet.BeforeUpdateExecute && param.ParamType != ptOutput &&
@@ -76,7 +76,8 @@ TDADataSetUpdater::TFieldOfParam TDADataSetUpdater::FindField(const String& para
   return result;
 }
 
-void TDADataSetUpdater::AssignField(TDAParam& param, TFieldDesc& field, bool oldValue) {
+void TDADataSetUpdater::AssignField(const TRequest& request, TDAParam& param, TFieldDesc& field,
+                                    bool oldValue) {
   TCRRecordSet& data = RecordSet();
   TFieldType type = FDADataSet.GetFieldTypeMap().GetFieldType(field.DataType());
   if (type == ftString && field.Fixed) type = ftFixedChar;
@@ -92,6 +93,13 @@ void TDADataSetUpdater::AssignField(TDAParam& param, TFieldDesc& field, bool old
 
   uint8_t* const record = oldValue ? FDADataSet.GetOldRecBuf() : FDADataSet.GetNewRecBuf();
   if (!record) return param.Clear();
+  // A new value is written encrypted, a condition looks for what is there. What is returned is decrypted by
+  // TakeParams.
+  const bool writes = !oldValue && (request.Types.Has(T::stInsert) || request.Types.Has(T::stUpdate));
+  const bool returns = param.ParamType == ptOutput || param.ParamType == ptResult;
+  if (writes) data.SetEncrypted(&field, record, true);
+  param.Encryptor =
+      data.IsEncrypted(&field, record) && !returns ? data.Encryptor()->GetEncryptMethod() : nullptr;
   if (!param.IsObject()) {
     const Variant value = data.GetFieldAsVariant(&field, record);
     return value.IsClear() ? param.Clear() : param.SetValue(value);
@@ -144,6 +152,7 @@ void TDADataSetUpdater::TakeParams(const TRequest& request, TDAParams& params) {
       if (!VarEqual(value, data.GetFieldAsVariant(field, record)))
         data.PutFieldAsVariant(field, record, value, true);
     }
+    data.DecryptField(field, record);
   }
 }
 
@@ -188,6 +197,7 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
       PutObject(*field, record, rows.GetFieldObject(column, row), rows.GetNull(column, row));
     else
       data.PutFieldAsVariant(field, record, rows.GetFieldAsVariant(column, row), true);
+    data.SetEncrypted(field, record, rows.IsEncrypted(column, row));
   }
 }
 

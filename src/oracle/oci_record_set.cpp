@@ -325,8 +325,18 @@ bool TOCIRecordSet::FinishFetch() {
   TBlockHeader* const block = std::exchange(FNextBlock, nullptr);
   const bool opening = std::exchange(FOpening, false);
   FCommand->Executing = false;
-  if (const std::exception_ptr error = std::exchange(FFetchError, nullptr)) {
+  std::exception_ptr error = std::exchange(FFetchError, nullptr);
+  bool fetched = false;
+  if (error) {
     GiveBackFetchBlock(block);
+  } else {
+    try {
+      fetched = TakeFetchedBlock(block, FFetchedCount, false);
+    } catch (...) {
+      error = std::current_exception();
+    }
+  }
+  if (error) {
     FEof = true;
     const bool all = FFetchingAll;
     if (opening && OnAfterExecFetch) OnAfterExecFetch(false);
@@ -338,7 +348,6 @@ bool TOCIRecordSet::FinishFetch() {
       Command().Connection().RaiseError(e);
     }
   }
-  const bool fetched = TakeFetchedBlock(block, FFetchedCount, false);
   if (opening && OnAfterExecFetch) OnAfterExecFetch(true);
   if (FFetchingAll) {
     if (fetched && !IsFetchIdle() && CheckFetchBreak()) {

@@ -90,6 +90,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void InternalClose() override;
   void InitRecordSize() override;
   bool TestNull(const TFieldDesc* field, uint8_t* recBuf) override;
+  TDataTypeCode GetDecryptDataType(TDataTypeCode type) const override;
 
   void ExecFetch(bool disableInitFields) override;
   bool CheckFetchBreak() override;

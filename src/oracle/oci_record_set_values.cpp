@@ -129,6 +129,7 @@ bool TOCIRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
 void TOCIRecordSet::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) {
   if (field->HasParent()) return TCRRecordSet::SetNull(field, recBuf, value);
   Marshal::WriteInt16(recBuf, IndicatorOffset(field), value ? -1 : 0);
+  SetEncrypted(field, recBuf, !value);
   if (!value || !field->IsSharedObject()) return;
   TSharedObject* const object = GetFieldObject(field, recBuf);
   const TDataTypeCode type = field->DataType();
@@ -253,6 +254,10 @@ void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& valu
     plain.DataType = PlainType(type);
     TCRRecordSet::PutDataAsVariant(plain, value, isDatabaseValue);
   }
+}
+
+TDataTypeCode TOCIRecordSet::GetDecryptDataType(TDataTypeCode type) const {
+  return type == dtBFile || type == dtCFile ? type : PlainType(type);
 }
 
 // --- Order

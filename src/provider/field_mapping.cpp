@@ -19,6 +19,7 @@ const TCRMapRule* TCRRecordSet::FindMapRuleForField(StringView name, uint16_t db
 
 const TFetchConverter* TCRRecordSet::GetMapRuleConverter(StringView name, uint16_t dbType, int dbLength,
                                                          int dbScale) const {
+  if (IsEncryptedField(name)) return nullptr;  // its encrypted form has no other type
   const TCRMapRule* const rule = FindMapRuleForField(name, dbType, dbLength, dbScale);
   return rule
              ? FMapRules->GetConverterManager().FindFetchConverter(dbType, dbLength, dbScale, rule->FieldType)

@@ -160,58 +160,35 @@ void TParamDesc::SetItemNull(int index, bool value) {
 Variant TParamDesc::EncryptValue(TDataTypeCode dataType, const Variant& value) const {
   Assert(static_cast<bool>(FEncryptor));
   if (value.IsClear()) return value;
-  enum { kAnsi = 1, kWide = 3, kBytes = 27, kWideMemo = 33 };
-  Variant result;
-  int size = 0;
-  const auto encrypt = [&](const auto& data, int kind) {
-    size = static_cast<int>(data.size() * sizeof(data[0]));
-    FEncryptor(result, data.data(), kind, size);
-  };
   switch (dataType) {
     case dtString:
     case dtExtString:
-      encrypt(value.ToAnsi(), kAnsi);
-      break;
     case dtWideString:
     case dtExtWideString:
-      encrypt(value.ToString(), kWide);
-      break;
+    case dtMemo:
     case dtWideMemo:
-      encrypt(value.ToString(), kWideMemo);
-      break;
+      return FEncryptor(value.ToString());
     case dtBytes:
     case dtVarBytes:
     case dtExtVarBytes:
     case dtBlob:
-    case dtMemo:
-      encrypt(value.ToBytes(), kBytes);
-      break;
+      return FEncryptor(value.ToBytes());
     default:
       RaiseCannotEncrypt(dataType);
   }
-  return size == 0 ? value : result;
 }
 
 Ref<TBlob> TParamDesc::EncryptObject(TDataTypeCode dataType, TBlob* blob) const {
   Assert(static_cast<bool>(FEncryptor));
   if (!blob) return nullptr;
   if (dataType != dtBlob && dataType != dtMemo && dataType != dtWideMemo) RaiseCannotEncrypt(dataType);
-  Ref<TBlob> clone = blob->Clone(false, false);
-  Bytes plain(blob->GetSize());
-  blob->Read(0, 0, plain.data());
-  Variant result;
-  int size = static_cast<int>(plain.size());
-  FEncryptor(result, plain.data(),
-             dataType == dtBlob  ? dtBytes
-             : blob->IsUnicode() ? dtWideMemo
-                                 : dtMemo,
-             size);
-  if (size != 0) {
-    const Bytes encrypted = result.ToBytes();
-    clone->Clear();
-    clone->Write(0, static_cast<uint32_t>(encrypted.size()), encrypted.data());
-  }
-  return clone;
+  if (blob->GetSize() == 0) return blob->Clone();
+  Ref<TBlob> encrypted = blob->CreateClone();
+  if (dataType == dtBlob)
+    encrypted->SetAsBytes(FEncryptor(blob->GetAsBytes()).ToBytes());
+  else
+    encrypted->SetAsWideString(FEncryptor(blob->GetAsWideString()).ToString());
+  return encrypted;
 }
 
 // --- The list

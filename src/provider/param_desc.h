@@ -22,10 +22,8 @@ enum TParamDirection : uint8_t { pdUnknown, pdInput, pdOutput, pdInputOutput, pd
 // Items are addressed from 0; ArraySize 1 is a scalar, and item 0 is then the value itself.
 class TParamDesc : public TObject {
  public:
-  // Turns a value into its encrypted form: `data` of `size` bytes goes in, `result` comes out. `kind`: 1 is
-  // 8-bit text, 3 UTF-16 text, 27 bytes, 32 and 33 memos of 8-bit and UTF-16 text. A size of 0 afterwards
-  // leaves the plain value in place.
-  using TEncryptor = std::function<void(Variant& result, const void* data, int kind, int& size)>;
+  // Gives the encrypted form of a value: text of text, bytes of bytes.
+  using TEncryptor = std::function<Variant(const Variant& plain)>;
 
   virtual void Assign(const TParamDesc& source);  // the description; not precision, scale or value
 

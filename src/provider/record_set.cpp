@@ -90,7 +90,8 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
     case prLiveBlock:
       return true;
     case prEncryptedFields:
-      if (!value.ToString().empty()) throw Exception(u"Field encryption is not supported");
+      if (value.ToString() != FEncryptedFieldNames) NeedDescribe = true;
+      FEncryptedFieldNames = value.ToString();
       return true;
     case prPrefetchedFields:
       if (!value.ToString().empty()) throw Exception(u"Smart fetch is not supported");
@@ -235,6 +236,7 @@ void TCRRecordSet::ClearFields() {
   ClearUpdatingTable();
   FFirstKeyField = nullptr;
   FComplexFields.clear();
+  FEncryptedFields.clear();
   TMemData::ClearFields();
   FTablesInfo.Clear();
 }
@@ -242,9 +244,11 @@ void TCRRecordSet::ClearFields() {
 void TCRRecordSet::InternalInitFields() {
   TMemData::InternalInitFields();
   AttachMapRules();
+  AttachEncryption();
 }
 
 // Behind the null indicators, with prInsertAllSetFields on: a bit for each field, set when it was assigned.
+// Then a bit for each encrypted field, see IsEncrypted.
 void TCRRecordSet::InitRecordSize() {
   TMemData::InitRecordSize();
   FFieldBitmapOffset = -1;
@@ -252,6 +256,8 @@ void TCRRecordSet::InitRecordSize() {
     FFieldBitmapOffset = FRecordSize + GetIndicatorSize();
     FDataSize = (FFieldBitmapOffset + (FFields->Count() + 7) / 8 + 1) & ~1;
   }
+  FEncryptedBitmapOffset = FDataSize;
+  FDataSize += (static_cast<int>(FEncryptedFields.size()) + 15) / 16 * 2;
   FComplexFields.clear();
   for (TFieldDesc* field : *FFields)
     if (field->IsComplex() && !field->HasParent() && field->FieldDescKind != fdkCalculated)
@@ -272,7 +278,8 @@ void TCRRecordSet::SetChanged(const TFieldDesc* field, uint8_t* recBuf, bool val
 }
 
 void TCRRecordSet::ClearFieldBitmap(uint8_t* recBuf) {
-  if (FFieldBitmapOffset >= 0) FillBuffer(recBuf + FFieldBitmapOffset, FDataSize - FFieldBitmapOffset, 0);
+  if (FFieldBitmapOffset >= 0)
+    FillBuffer(recBuf + FFieldBitmapOffset, FEncryptedBitmapOffset - FFieldBitmapOffset, 0);
 }
 
 void TCRRecordSet::InitRecord(uint8_t* recBuf) {

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "provider/connection.h"
+#include "provider/encryptor.h"
 #include "recordstore/mem_data.h"
 
 namespace tervak {
@@ -43,6 +44,8 @@ class TCRFieldDesc : public TFieldDesc {
 
   TCRTableInfo* TableInfo = nullptr;  // the table it comes from, when known
   String DefaultExpr;                 // the expression in the select list, or the column's default value
+
+  int EncryptedBit = -1;  // in the records; -1: the column is not encrypted
 
   // Type mapping, attached by the record set. The rule is a copy: the collections may be filled anew.
   struct TMapping {
@@ -121,7 +124,16 @@ class TCRRecordSet : public TMemData {
   const TFetchConverter* GetMapRuleConverter(StringView name, uint16_t dbType, int dbLength,
                                              int dbScale) const;
 
+  // --- Encryption. The fields named by prEncryptedFields are decrypted when they are fetched.
+  const TCREncryptor* Encryptor() const { return FEncryptor; }
+  void SetEncryptor(const TCREncryptor* encryptor);  // stays the caller's
+  // The database has the value of a field in its encrypted form. A table may have plain values, too.
+  bool IsEncrypted(const TFieldDesc* field, const uint8_t* recBuf) const;
+  void SetEncrypted(const TFieldDesc* field, uint8_t* recBuf, bool value);
+  void DecryptField(const TFieldDesc* field, uint8_t* recBuf);  // that has what the database has
+
   // --- The store's operations that work differently here
+  void SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) override;
   void SetTrimFixedChar(bool value) override;
   void ClearFields() override;
   void GetNextRecord(uint8_t* recBuf) override;
@@ -204,6 +216,10 @@ class TCRRecordSet : public TMemData {
   const TOnDemandConverter* FindMapRule(StringView name, TDataTypeCode dataType, uint16_t dbType,
                                         int dbLength, int dbScale, const TCRMapRule*& rule) const;
 
+  // The generic type that a value has once it is decrypted; types that cannot be encrypted give any other.
+  virtual TDataTypeCode GetDecryptDataType(TDataTypeCode type) const { return type; }
+  bool IsEncryptedField(StringView name) const;
+
   void InternalPrepare() override { FCommand->Prepare(); }
   void InternalUnPrepare() override { FCommand->Unprepare(); }
   void InternalOpen(bool disableInitFields = false) override;
@@ -240,6 +256,8 @@ class TCRRecordSet : public TMemData {
   void DropRecords(TBlockHeader* except);
   void ClearKeyFieldsCache();
   void AttachMapRules();
+  void AttachEncryption();
+  void DecryptBlock(TBlockHeader* block, int rows);
   TConvertStatus ConvertForReading(const TCRFieldDesc& field, const void* data, int len, void* dest,
                                    int& destLen);
   [[noreturn]] void RaiseConvertError(const TCRFieldDesc& field, TConvertStatus status,
@@ -248,6 +266,10 @@ class TCRRecordSet : public TMemData {
   Own<TCRMapRules> FMapRules;
   std::vector<TFieldDesc*> FComplexFields;  // those with a slot of their own
   int FFieldBitmapOffset = -1;              // -1 = not kept
+  const TCREncryptor* FEncryptor = nullptr;
+  String FEncryptedFieldNames;
+  std::vector<TFieldDesc*> FEncryptedFields;
+  int FEncryptedBitmapOffset = 0;
   std::optional<TFieldDescArray> FKeyFieldDescs[2], FDataFieldDescs[2];
 };
 

@@ -136,6 +136,7 @@ bool TCRRecordSet::TakeFetchedBlock(TBlockHeader* block, int rows, bool fetchBac
     AfterEmptyFetch();
     return false;
   }
+  DecryptBlock(block, rows);
   LinkFetchedBlock(block, rows, fetchBack);
   ConvertFetchBlock(block, rows, fetchBack);
   if (IsFetchIdle()) FreeFetchBuffer();

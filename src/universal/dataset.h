@@ -46,6 +46,8 @@ class TCustomUniDataSet : public TCustomDADataSet {
   bool FOptionsChanged = false;  // since the provider's objects got them
 };
 
+using TUniEncryptor = TCREncryptor;
+
 class TUniQuery : public TCustomUniDataSet {
  public:
   using TCustomUniDataSet::TCustomUniDataSet;

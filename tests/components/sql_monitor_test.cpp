@@ -100,7 +100,7 @@ TEST_F(MonitorTest, ParametersAsText) {
       {[](auto& p) { p.SetAsBlob(Bytes(100)); }, u":P(Blob,IN)=<BLOB:100>"},
       {[](auto& p) { p.SetDataType(ftInteger), p.SetArraySize(10); }, u":P(Integer,IN)=<ARRAY[10]>"},
       {[](auto& p) { p.SetAsBytes(Bytes(7)), p.ParamType = ptUnknown; }, u":P(Bytes)=<BLOB:7>"},
-      {[](auto& p) { p.SetAsAnsiString("x"), p.Encryptor = [](Variant&, const void*, int, int&) {}; },
+      {[](auto& p) { p.SetAsAnsiString("x"), p.Encryptor = [](const Variant& plain) { return plain; }; },
        u":P(String,IN)=<ENCRYPTED>"},
   };
   for (const auto& test : cases) EXPECT_EQ(ParamText(test.Set), String(test.Text));

@@ -149,10 +149,10 @@ TEST(ParamDesc, ArraysAndNulls) {
 
 TEST(ParamDesc, NothingSecretStaysInTheClear) {
   Made<TParamDesc> param;
-  param.SetEncryptor([](Variant& result, const void* data, int, int& size) {
-    AnsiString text(static_cast<const char*>(data), size);
-    for (char& c : text) c = static_cast<char>(c + 1);
-    result = text;
+  param.SetEncryptor([](const Variant& plain) {
+    Bytes bytes = plain.ToBytes();
+    for (uint8_t& b : bytes) ++b;
+    return plain.IsStr() ? Variant(AnsiString(bytes.begin(), bytes.end())) : Variant(bytes);
   });
   param.SetDataType(dtString);
   param.SetValue(u"abc");

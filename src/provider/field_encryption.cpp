@@ -1,0 +1,115 @@
+// Fields that the database has in encrypted form.
+
+#include "provider/record_set.h"
+
+namespace tervak {
+
+void TCRRecordSet::SetEncryptor(const TCREncryptor* encryptor) {
+  if (encryptor == FEncryptor) return;
+  FEncryptor = encryptor;
+  NeedDescribe = true;
+}
+
+bool TCRRecordSet::IsEncryptedField(StringView name) const {
+  if (!FEncryptor) return false;
+  for (size_t position = 1; position <= FEncryptedFieldNames.size();) {
+    const String listed =
+        FCommand->GetSQLInfo().NormalizeName(ExtractNextName(FEncryptedFieldNames, position), false, true);
+    if (!listed.empty() && AnsiSameText(listed, name)) return true;
+  }
+  return false;
+}
+
+void TCRRecordSet::AttachEncryption() {
+  FEncryptedFields.clear();
+  for (TFieldDesc* desc : *FFields) {
+    auto& field = static_cast<TCRFieldDesc&>(*desc);
+    field.EncryptedBit = -1;
+    if (!IsEncryptedField(field.Name()) && !IsEncryptedField(field.ActualName())) continue;
+    bool possible = field.FieldDescKind != fdkCalculated && !field.HasParent();
+    switch (GetDecryptDataType(field.DataType())) {
+      case dtString:
+      case dtExtString:
+      case dtWideString:
+      case dtExtWideString:
+      case dtVarBytes:
+      case dtExtVarBytes:
+      case dtBlob:
+      case dtMemo:
+      case dtWideMemo:
+        break;
+      default:
+        possible = false;
+    }
+    if (!possible) {
+      const TDBTypeInfo* const type = DBTypeInfos().FindTypeInfo(field.DBType);
+      throw Exception(Format(u"Data type can't be encrypted: %s",
+                             type ? String(type->TypeName) : IntToStr(field.DataType())));
+    }
+    field.EncryptedBit = static_cast<int>(FEncryptedFields.size());
+    FEncryptedFields.push_back(desc);
+  }
+}
+
+// --- Whether a record's value is encrypted in the database
+
+bool TCRRecordSet::IsEncrypted(const TFieldDesc* field, const uint8_t* recBuf) const {
+  const int bit = static_cast<const TCRFieldDesc*>(field)->EncryptedBit;
+  return bit >= 0 && recBuf[FEncryptedBitmapOffset + bit / 8] >> bit % 8 & 1;
+}
+
+void TCRRecordSet::SetEncrypted(const TFieldDesc* field, uint8_t* recBuf, bool value) {
+  const int bit = static_cast<const TCRFieldDesc*>(field)->EncryptedBit;
+  if (bit < 0) return;
+  uint8_t& byte = recBuf[FEncryptedBitmapOffset + bit / 8];
+  byte = static_cast<uint8_t>(value ? byte | 1 << bit % 8 : byte & ~(1 << bit % 8));
+}
+
+// What is assigned will be written encrypted.
+void TCRRecordSet::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) {
+  TMemData::SetNull(field, recBuf, value);
+  SetEncrypted(field, recBuf, !value);
+}
+
+// --- Values from the database
+
+void TCRRecordSet::DecryptField(const TFieldDesc* field, uint8_t* recBuf) {
+  if (static_cast<const TCRFieldDesc*>(field)->EncryptedBit < 0) return;
+  std::optional<Variant> plain;
+  if (GetNull(field, recBuf)) {
+  } else if (!field->IsBlob()) {
+    plain = FEncryptor->DecryptValue(GetFieldAsVariant(field, recBuf));
+    if (plain) PutFieldAsVariant(field, recBuf, *plain, true);
+  } else {
+    TBlob& blob = *GetBlob(field, recBuf);
+    const bool isText = GetDecryptDataType(field->DataType()) != dtBlob;
+    plain = FEncryptor->DecryptValue(isText ? Variant(blob.GetAsWideString()) : Variant(blob.GetAsBytes()));
+    if (plain) {
+      const bool rollback = blob.RollbackEnabled();
+      blob.DisableRollback();  // it is no change
+      if (isText)
+        blob.SetAsWideString(plain->ToString());
+      else
+        blob.SetAsBytes(plain->ByteArray());
+      if (rollback) blob.EnableRollback();
+    }
+  }
+  SetEncrypted(field, recBuf, plain.has_value());
+}
+
+// Before the rows are linked, so that the store never has one that cannot be read.
+void TCRRecordSet::DecryptBlock(TBlockHeader* block, int rows) {
+  if (FEncryptedFields.empty()) return;
+  try {
+    for (int row = 0; row < rows; ++row) {
+      uint8_t* const record = FBlockManager.Item(block, row)->Record();
+      for (const TFieldDesc* field : FEncryptedFields) DecryptField(field, record);
+    }
+  } catch (...) {
+    GiveBackFetchBlock(block);
+    FCommand->SetCursorState(csFetched);  // the next block would follow a gap
+    throw;
+  }
+}
+
+}  // namespace tervak
