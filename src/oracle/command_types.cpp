@@ -28,6 +28,7 @@ uint16_t TOCICommand::GetOraType(TDataTypeCode dataType, TDataTypeCode subDataTy
     kBlob = 113,
     kBFile = 114,
     kCFile = 115,
+    kObject = 108,
     kCursor = 116,
     kTimestamp = 187,
     kTimestampTZ = 188,
@@ -97,6 +98,11 @@ uint16_t TOCICommand::GetOraType(TDataTypeCode dataType, TDataTypeCode subDataTy
                      subDataType == dtNWideString
                  ? kVarchar
                  : kLong;
+    case dtObject:
+    case dtArray:
+    case dtTable:
+    case dtXML:
+      return kObject;
     case dtCursor:
       return kCursor;
     case dtRowId:
@@ -231,12 +237,10 @@ TDataTypeCode TOCICommand::GetDataType(uint16_t dbType, int length, int scale, b
       return dtLabel;
     case odUndefined:
       return dtUndefined;
-    case odObject:
-      RaiseNotSupportedType(u": Object");
+    case odXML:
+      return dtXML;
     case odReference:
       RaiseNotSupportedType(u": Reference");
-    case odXML:
-      RaiseNotSupportedType(u": XML");
     case odAnyData:
       RaiseNotSupportedType(u": AnyData");
     default:

@@ -8,6 +8,7 @@
 #include "oracle/oci_metadata.h"
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_transaction.h"
+#include "oracle/ora_object.h"
 #include "oranet/oci_text.h"
 #include "runtime/text.h"
 
@@ -67,9 +68,7 @@ TCRAlerterClass TOCIConnection::GetAlerterClass() const { return &TOCIAlerter::C
 Own<TCRMapRules> TOCIConnection::CreateMapRules() const { return New<TOraMapRules>(); }
 
 Ref<TSharedObject> TOCIConnection::CreateObject(TDataTypeCode dataType, TCRTransaction*) {
-  const bool isObject =
-      (dataType >= dtObject && dataType <= dtTable) || dataType == dtXML || dataType == dtAnyData;
-  throw Exception(isObject ? u"Data type is not supported" : u"Invalid object type");
+  return NewOraObject(dataType, FSvcCtx);
 }
 
 void TOCIConnection::InitInternalCommand(TCRCommand& command) { command.SetProp(prAutoCommit, false); }
@@ -167,6 +166,7 @@ void TOCIConnection::BeginSession() {
 void TOCIConnection::ReleaseSession() noexcept {
   if (const Ref<TOCISvcCtx> svcCtx = std::exchange(FSvcCtx, nullptr)) {
     TLock lock(svcCtx->CallLock());
+    if (FOwnsSession) ObjectTypes().ClearTypes(*svcCtx);
     if (FOwnsSession) svcCtx->FreeSvcCtxHandle();  // closes the connection when that is still open
     Quietly([&] {
       if (FhSession) svcCtx->OCI8().OCIHandleFree(FhSession, OCI_HTYPE_SESSION);

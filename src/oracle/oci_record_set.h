@@ -2,7 +2,7 @@
 
 #include "oracle/exec_thread.h"
 #include "oracle/ora_cursor.h"
-#include "oracle/ora_data_types.h"
+#include "oracle/ora_object.h"
 #include "oracle/ora_time.h"
 #include "provider/record_set.h"
 
@@ -15,6 +15,7 @@ class TOCICommand;
 //   dtOraBlob to dtCFile         TOraLob, TOraFile
 //   dtTimeStamp to dtNumber      TOraTimeStamp, TOraInterval, TOraNumber
 //   dtCursor                     TOraCursor
+//   dtObject to dtTable, dtXML   TOraObject and its kinds
 // Null indicators are those of the call interface: 2 bytes, -1 for null.
 class TOCIRecordSetClass : public TCRRecordSetClass {
  public:
@@ -23,6 +24,7 @@ class TOCIRecordSetClass : public TCRRecordSetClass {
   Own<TFieldDesc> CreateFieldDesc() const override;  // a TOCIFieldDesc
   int GetBufferSize(TDataTypeCode type, int length) const override;
   bool IsBlobDataType(TDataTypeCode type) const override;
+  bool IsObjectDataType(TDataTypeCode type) const override { return IsObjectType(type); }
   bool IsSharedObjectDataType(TDataTypeCode type) const override;
   void GetDateFromBuf(const void* buf, void* date, bool hasParent, TDateFormat format) const override;
   void PutDateToBuf(void* buf, const void* date, bool hasParent, TDateFormat format) const override;

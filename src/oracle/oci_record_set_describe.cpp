@@ -3,6 +3,7 @@
 
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
+#include "oracle/oci_sql_info.h"
 #include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
 
@@ -82,9 +83,12 @@ bool TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInf
       if (column.Type == otIntervalDSDescriptor) column.Scale = number(OCI_ATTR_SCALE, int8_t{});
       break;
     case otNamedObject:
-    case otNamedRef:
-      column.TypeName = text(OCI_ATTR_SCHEMA_NAME) + u"." + text(OCI_ATTR_TYPE_NAME);
+    case otNamedRef: {
+      const TSQLInfo& names = OracleSQLInfo();
+      column.TypeName =
+          names.QuoteIfNeed(text(OCI_ATTR_SCHEMA_NAME)) + u"." + names.QuoteIfNeed(text(OCI_ATTR_TYPE_NAME));
       break;
+    }
     default:
       column.Length = number(OCI_ATTR_DATA_SIZE, uint32_t{});
   }
@@ -135,12 +139,15 @@ uint16_t Limit(int64_t value, int most = 65535) {
 
 void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column) {
   TOCICommand& command = Command();
-  field.DBType = TOraConverterManager::GetDBType(column.Type, dtUnknown, column.National);
+  Ref<TOraType> objectType;
+  if (column.Type == otNamedObject) objectType = ObjectTypes().FindType(command.SvcCtx(), column.TypeName);
+  field.SetObjectType(objectType.Get());
+  field.DBType = TOraConverterManager::GetDBType(
+      column.Type, objectType ? objectType->DataType : TDataTypeCode{dtUnknown}, column.National);
   field.DBLength = column.Length;
   field.DBScale = column.Scale;
   field.National = column.National;
-  if (field.DBType == 0 || field.DBType == odObject || field.DBType == odReference || field.DBType == odXML ||
-      field.DBType == odAnyData)
+  if (field.DBType == 0 || field.DBType == odReference || field.DBType == odAnyData)
     throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
                                 column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
 
@@ -149,8 +156,9 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     subType = dtNumberFloating;
   const TFetchConverter* const converter =
       GetMapRuleConverter(column.Name, field.DBType, column.Length, column.Scale);
-  TDataTypeCode type = converter
-                           ? converter->FetchType
+  TDataTypeCode type = converter ? converter->FetchType
+                       : objectType
+                           ? objectType->DataType
                            : command.GetDataType(field.DBType, column.Length, column.Scale, FLongStrings);
   subType = SubTypeFor(subType, type);
   const bool isText = IsTextType(type);
@@ -282,7 +290,9 @@ void TOCIRecordSet::CreateFieldDescs() {
         field.ActualFieldNo = static_cast<int>(position);
         SetFieldType(field, column);
         field.Required = !column.Nullable && column.Name != u"ROWID";
-        FFields->Add(std::move(made));
+        TFieldDesc* const added = FFields->Add(std::move(made));
+        if (added->DataType() == dtObject || added->DataType() == dtArray)
+          AddObjectFieldDescs(added->ObjectType(), added);
       }
     }
     command.GetSQLInfo().ParseTablesInfo(command.GetSQL(), FTablesInfo);

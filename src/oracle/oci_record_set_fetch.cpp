@@ -143,6 +143,8 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
         put(row, *time->OCIHandlePtr());
       else if (auto* interval = dynamic_cast<TOraInterval*>(object))
         put(row, *interval->OCIHandlePtr());
+      else if (auto* value = dynamic_cast<TOraObject*>(object))
+        put(row, *value->OCIHandlePtr());
       else
         put(row, dynamic_cast<TOraCursor&>(*object).GetOCIStmt());
     }
@@ -156,8 +158,9 @@ void TOCIRecordSet::DefineColumns(TBlockHeader* block) {
   for (const TFetchColumn& column : FFetchColumns) {
     TOCIFieldDesc& field = *column.Field;
     if (column.Action == TFetchColumn::Pieces) {
-      command.DefineDynamic(field, this, PieceCallback,
-                            field.DataType() == dtWideMemo ? csUtf16 : command.Connection().GetAnsiCharsetId());
+      command.DefineDynamic(
+          field, this, PieceCallback,
+          field.DataType() == dtWideMemo ? csUtf16 : command.Connection().GetAnsiCharsetId());
       continue;
     }
     uint8_t* value = record + field.DataOffset;
@@ -338,6 +341,10 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
       if (field.DataType() == dtCursor)
         forValues([&](uint8_t* value, uint8_t*, int) {
           static_cast<TOraCursor&>(*Marshal::ReadPtr<TSharedObject>(value)).State = csExecuted;
+        });
+      else if (field.IsObject())
+        forRows([&](uint8_t* record, uint8_t*, int) {
+          static_cast<TOraObject&>(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset)).ValueChanged();
         });
       break;
     case TFetchColumn::Pieces:

@@ -5,6 +5,7 @@
 #include "oracle/ora_date.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
+#include "oracle/ora_object.h"
 #include "oracle/ora_time.h"
 
 namespace tervak {
@@ -15,6 +16,7 @@ bool IsDate(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
 bool IsTime(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtTimeStampLTZ; }
 bool IsInterval(TDataTypeCode type) { return type == dtIntervalYM || type == dtIntervalDS; }
 bool IsValueObject(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtNumber; }
+bool KnowsNull(TDataTypeCode type) { return IsValueObject(type) || IsObjectType(type); }
 
 // The store's own type with the same values.
 TDataTypeCode PlainType(TDataTypeCode type) {
@@ -105,22 +107,23 @@ void TOCIRecordSetClass::PutDateToBuf(void* buf, const void* date, bool hasParen
   }
 }
 
-// --- Nulls. Time stamps, intervals and numbers know it themselves.
+// --- Nulls. Time stamps, intervals, numbers and objects know it themselves.
 
 void TOCIRecordSet::InitRecordSize() {
   TCRRecordSet::InitRecordSize();
   for (TFieldDesc* field : *FFields)
-    if (IsValueObject(field->DataType())) field->NullOffset = -1;
+    if (KnowsNull(field->DataType())) field->NullOffset = -1;
 }
 
 bool TOCIRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
   if (field->HasParent()) return GetChildFieldIsNull(field, recBuf);
   const TDataTypeCode type = field->DataType();
-  if (IsValueObject(type)) {
+  if (KnowsNull(type)) {
     TSharedObject* const object = GetFieldObject(field, recBuf);
     if (!object) return true;
     if (IsTime(type)) return static_cast<TOraTimeStamp*>(object)->GetIsNull();
     if (IsInterval(type)) return static_cast<TOraInterval*>(object)->GetIsNull();
+    if (IsObjectType(type)) return static_cast<TOraObject*>(object)->GetIsNull();
     return static_cast<TOraNumber*>(object)->GetIsNull();
   }
   return Marshal::ReadInt16(recBuf, IndicatorOffset(field)) != 0 && CheckBlobNull(field, recBuf);
@@ -142,6 +145,8 @@ void TOCIRecordSet::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value
     static_cast<TOraInterval*>(object)->SetNull();
   else if (type == dtNumber)
     static_cast<TOraNumber*>(object)->SetNull();
+  else if (IsObjectType(type))
+    static_cast<TOraObject*>(object)->SetIsNull(true);
 }
 
 // --- Objects
@@ -192,6 +197,11 @@ void TOCIRecordSet::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field)
       cursor->Attach(svcCtx());
       return put(std::move(cursor));
     }
+    case dtObject:
+    case dtArray:
+    case dtTable:
+    case dtXML:
+      return put(NewOraObject(type, svcCtx(), static_cast<TOraType*>(field->ObjectType())));
     default:
       TCRRecordSet::CreateComplexField(recBuf, field);
   }
@@ -199,7 +209,7 @@ void TOCIRecordSet::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field)
 
 void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc* field) {
   const TDataTypeCode type = field->DataType();
-  if (!IsValueObject(type) && type != dtCursor) return TCRRecordSet::CopyComplexField(source, dest, field);
+  if (!KnowsNull(type) && type != dtCursor) return TCRRecordSet::CopyComplexField(source, dest, field);
   TSharedObject* const from = GetFieldObject(field, source);
   if (!from) return;
   if (type == dtCursor) {
@@ -207,6 +217,8 @@ void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const
     Marshal::WritePtr(dest, field->DataOffset, Ref(from).Detach());
   } else if (TSharedObject* const to = GetFieldObject(field, dest); IsTime(type)) {
     static_cast<TOraTimeStamp*>(to)->Assign(static_cast<TOraTimeStamp&>(*from));
+  } else if (IsObjectType(type)) {
+    static_cast<TOraObject*>(to)->Assign(static_cast<TOraObject&>(*from));
   } else if (IsInterval(type)) {
     static_cast<TOraInterval*>(to)->Assign(static_cast<TOraInterval&>(*from));
   } else {
@@ -221,6 +233,8 @@ Variant TOCIRecordSet::GetDataAsVariant(const TFieldValue& value, bool useRollba
   if (IsTime(type)) return Variant::Date(ObjectAt<TOraTimeStamp>(value.Data).GetAsDateTime());
   if (IsInterval(type)) return ObjectAt<TOraInterval>(value.Data).GetAsString();
   if (type == dtNumber) return ObjectAt<TOraNumber>(value.Data).GetAsFloat();
+  if (type == dtXML) return ObjectAt<TOraXML>(value.Data).GetAsString();
+  if (IsObjectType(type)) return SharedObjectToVariant(&ObjectAt<TSharedObject>(value.Data));
   if (PlainType(type) == type) return TCRRecordSet::GetDataAsVariant(value, useRollback);
   TFieldValue plain = value;
   plain.DataType = PlainType(type);
@@ -249,6 +263,12 @@ void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& valu
       time.SetAsDateTime(value.ToDate());
   } else if (IsInterval(type)) {
     ObjectAt<TOraInterval>(slot.Data).SetAsString(value.ToString());
+  } else if (type == dtXML) {
+    ObjectAt<TOraXML>(slot.Data).SetAsString(value.ToString());
+  } else if (IsObjectType(type)) {
+    auto* const source = value.IsObject() ? dynamic_cast<TOraObject*>(value.Object()) : nullptr;
+    if (!source) throw EConvertError(u"Cannot convert type");
+    ObjectAt<TOraObject>(slot.Data).Assign(*source);
   } else {
     TFieldSlot plain = slot;
     plain.DataType = PlainType(type);
@@ -264,6 +284,14 @@ TDataTypeCode TOCIRecordSet::GetDecryptDataType(TDataTypeCode type) const {
 
 int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) {
   const TDataTypeCode type = b.DataType;
+  if (type == dtXML || a.DataType == dtXML) {
+    const auto text = [&](const TFieldValue& value, String& into) {
+      into = GetDataAsVariant(value).ToString();
+      return TFieldValue(into.data(), static_cast<int>(into.size()), dtWideString);
+    };
+    String textA, textB;
+    return TCRRecordSet::CompareValues(text(a, textA), text(b, textB), options);
+  }
   if (!IsValueObject(type)) {
     if (IsValueObject(a.DataType)) return -CompareValues(b, a, vcNone);
     TFieldValue plainA = a, plainB = b;
@@ -302,7 +330,8 @@ int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TVa
 }
 
 bool TOCIRecordSet::IsSortableDataType(TDataTypeCode type) {
-  return type <= dtWideMemo || (type >= dtOraBlob && type <= dtWideOraClob) || IsValueObject(type);
+  return type <= dtWideMemo || type == dtXML || (type >= dtOraBlob && type <= dtWideOraClob) ||
+         IsValueObject(type);
 }
 
 bool TOCIRecordSet::DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName,
@@ -315,7 +344,7 @@ bool TOCIRecordSet::DescribeFieldType(const TFieldDesc* field, TDataTypeCode& ty
   };
   const TDataTypeCode own = field->DataType();
   if (own == dtSQLTimeStamp || IsTime(own)) return answer(dtSQLTimeStamp, u"TIMESTAMP");
-  if (own == dtOraClob) return answer(dtMemo, u"MEMO");
+  if (own == dtOraClob || own == dtXML) return answer(dtMemo, u"MEMO");
   if (own == dtOraBlob) return answer(dtBlob, u"BLOB");
   if (own == dtWideOraClob) return answer(dtWideMemo, u"WIDEMEMO");
   if (own == dtNumber) return answer(dtFloat, u"DOUBLE");

@@ -3,6 +3,7 @@
 #include "common/memory.h"
 #include "oracle/ora_data_types.h"
 #include "oracle/ora_number.h"
+#include "oracle/ora_object.h"
 #include "oracle/ora_time.h"
 #include "typemap/put_number.h"
 
@@ -86,6 +87,17 @@ TConvertStatus ToInterval(TConvertInfo& info) {
   return csSuccess;
 }
 
+template <TDataTypeCode D>
+TConvertStatus XmlTo(TConvertInfo& info) {
+  return TDataConverters::WriteText(info, D, ObjectAt<TOraXML>(info.Source).GetAsString());
+}
+
+template <TDataTypeCode S>
+TConvertStatus ToXml(TConvertInfo& info) {
+  ObjectAt<TOraXML>(info.Dest).SetAsString(SourceText<S>(info));
+  return csSuccess;
+}
+
 int32_t NumberTextSize(int32_t) { return TOCINumber::MaxTextLength; }
 
 struct TFetchRule {
@@ -126,6 +138,7 @@ TOraConverterManager::TOraConverterManager() {
       {odBinaryDouble, {dtNumber}, dtNumber},
       {odIntervalYM, texts, dtUnknown},
       {odIntervalDS, texts, dtUnknown},
+      {odXML, {dtString, dtWideString}, dtXML},
       {odBlob, {dtBlob}, dtOraBlob},
       {odClob, {dtOraClob, dtMemo}, dtOraClob},
       {odClob, {dtWideOraClob, dtWideMemo}, dtWideOraClob},
@@ -169,6 +182,8 @@ TOraConverterManager::TOraConverterManager() {
    TType<dtUInt32>(), TType<dtInt64>(), TType<dtFloat>(), TType<dtSingle>(), TType<dtCurrency>(),
    TType<dtBCD>(), TType<dtFMTBCD>(), TType<dtString>(), TType<dtExtString>(), TType<dtWideString>(),
    TType<dtExtWideString>());
+  AddOnDemandConverter({dtXML, dtString, XmlTo<dtString>, ToXml<dtString>});
+  AddOnDemandConverter({dtXML, dtWideString, XmlTo<dtWideString>, ToXml<dtWideString>});
   for (const TDataTypeCode interval : {dtIntervalYM, dtIntervalDS}) {
     AddOnDemandConverter({interval, dtString, IntervalTo<dtString>, ToInterval<dtString>});
     AddOnDemandConverter({interval, dtWideString, IntervalTo<dtWideString>, ToInterval<dtWideString>});

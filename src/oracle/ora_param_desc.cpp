@@ -5,6 +5,7 @@
 #include "oracle/oci_command.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
+#include "oracle/ora_object.h"
 #include "oracle/ora_time.h"
 
 namespace tervak {
@@ -81,6 +82,10 @@ TItemType TypeOf(TDataTypeCode dataType) {
     case dtBFile:
     case dtCFile:
     case dtCursor:
+    case dtObject:
+    case dtArray:
+    case dtTable:
+    case dtXML:
       return {ikHandle, sizeof(OCIHandle)};
     case dtBlob:
     case dtMemo:
@@ -106,6 +111,7 @@ bool IsNullObject(TSharedObject* object) {
   if (auto* time = dynamic_cast<TOraTimeStamp*>(object)) return time->GetIsNull();
   if (auto* interval = dynamic_cast<TOraInterval*>(object)) return interval->GetIsNull();
   if (auto* number = dynamic_cast<TOraNumber*>(object)) return number->GetIsNull();
+  if (auto* value = dynamic_cast<TOraObject*>(object)) return value->GetIsNull();
   return false;
 }
 
@@ -195,6 +201,11 @@ Ref<TSharedObject> TOraParamDesc::MakeObject() const {
       return NewShared<TOraNumber>();
     case dtCursor:
       return NewShared<TOraCursor>();
+    case dtObject:
+    case dtArray:
+    case dtTable:
+    case dtXML:
+      return NewOraObject(FDataType, SvcCtx());
     default:
       return NewShared<TOraTimeStamp>(FDataType);
   }
@@ -295,6 +306,8 @@ void TOraParamDesc::SetItemNull(int index, bool value) {
     if (TSharedObject* object = FObjects[i].Get(); value && object) {
       if (auto* blob = dynamic_cast<TBlob*>(object))
         blob->Clear();
+      else if (auto* value = dynamic_cast<TOraObject*>(object))
+        value->SetIsNull(true);  // it knows its type
       else
         FObjects[i] = nullptr;
     }
@@ -333,6 +346,11 @@ void TOraParamDesc::PrepareBind() {
     } else if (auto* cursor = dynamic_cast<TOraCursor*>(object)) {
       cursor->Attach(svcCtx);
       handle = cursor->GetOCIStmt();
+    } else if (auto* value = dynamic_cast<TOraObject*>(object)) {
+      value->SetOCISvcCtx(svcCtx);
+      if (onlyOutput) value->SetIsNull(true);
+      value->PrepareBind();
+      handle = *value->OCIHandlePtr();
     } else if (auto* blob = dynamic_cast<TBlob*>(object); blob && onlyOutput) {
       blob->Clear();
     }
@@ -361,6 +379,8 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
           FIndicators[i] < 0 ? TOCINumberValue() : Marshal::Read<TOCINumberValue>(ItemData(index));
     } else if (auto* lob = dynamic_cast<TOraLob*>(GetItemObject(index))) {
       lob->LocatorChanged();
+    } else if (auto* value = dynamic_cast<TOraObject*>(GetItemObject(index))) {
+      value->ValueChanged();
     } else if (trimFixedChar && IsFixedText() && FIndicators[i] >= 0) {
       const auto text = static_cast<const void*>(ItemData(index));
       FLengths[i] = static_cast<uint16_t>(

@@ -14,7 +14,7 @@ namespace tervak {
 //   dtFloat      double; also dtExtended and dtCurrency
 //   dtInt64, dtUInt64, dtBCD, dtFMTBCD, dtNumber    a TOCINumberValue
 //   dates        7 bytes, see ora_date.h
-//   time stamps, intervals, LOBs, files, cursors    the handle of the item's object
+//   time stamps, intervals, LOBs, files, cursors, objects    the handle of the item's object
 //   dtBlob, dtMemo, dtWideMemo    nothing: callbacks carry the item's TBlob in pieces
 //
 // The command calls PrepareBind, binds GetBinding() unless BindHandle is still there, executes, and calls

@@ -4,6 +4,7 @@
 #include "oracle/ora_date.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
+#include "oracle/ora_object.h"
 #include "oracle/ora_param_desc.h"
 #include "oracle/ora_time.h"
 #include "recordstore/line_breaks.h"
@@ -254,8 +255,10 @@ Variant TOraParamDesc::GetItemValue(int index) const {
     case dtBytes:
     case dtVarBytes:
       return BufferToBytes(data, FLengths[static_cast<size_t>(index)]);
+    case dtXML:
+      return static_cast<TOraXML*>(object)->GetAsString();
     default:
-      return Variant::Null();  // a cursor is read as an object
+      return Variant::Null();  // cursors and objects are read as objects
   }
 }
 
@@ -283,6 +286,7 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
       number->Value = ToNumber(value, FDataType);
       return;
     }
+    if (auto* xml = dynamic_cast<TOraXML*>(object)) return xml->SetAsString(value.ToString());
     auto* const interval = dynamic_cast<TOraInterval*>(object);
     if (!interval || !value.IsStr()) CannotConvert();
     return interval->SetAsString(value.ToString());

@@ -11,7 +11,7 @@ namespace tervak {
 struct TCursor;
 
 // Type numbers as the wire and the call interface share them. The second group exists only in buffers.
-enum TOraType : uint16_t {
+enum TOraValueType : uint16_t {
   otVarchar = 1,
   otNumber = 2,
   otLong = 8,
@@ -88,7 +88,7 @@ class TCellObjects {
 // One define, or the memory of one bind. Row i lies at Value + i * ValueSkip, and so on; a skip of 0 for a
 // define or an array means Size, sizeof(int16_t) and sizeof(uint16_t).
 struct TValueBuffer {
-  uint16_t Type = 0;  // TOraType of the buffer
+  uint16_t Type = 0;  // TOraValueType of the buffer
   void* Value = nullptr;
   uint32_t Size = 0;             // bytes of one value
   int16_t* Indicator = nullptr;  // -1 null

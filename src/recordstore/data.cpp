@@ -174,6 +174,7 @@ void TData::AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent) {
       made->Size = attribute->Size;
       made->Fixed = attribute->Fixed;
       made->Length = attribute->Length;
+      made->CharLength = attribute->CharLength;
       made->FieldNo = static_cast<uint16_t>(FFields->Count() + 1);
       made->SetObjectType(attribute->ObjectType());
       if (parent) made->ReadOnly = parent->ReadOnly;

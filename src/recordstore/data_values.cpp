@@ -326,6 +326,12 @@ void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* sourc
   if (!source) {
     SetNull(field, recBuf, true);
   } else if (field->HasParent()) {
+    uint8_t date[sizeof(TDateTime)];  // as in a slot
+    const TDataTypeCode type = field->DataType();
+    if (type >= dtDate && type <= dtDateTime) {
+      field->RecordSetClass().PutDateToBuf(date, source, true, HandOverFormat(type));
+      source = date;
+    }
     PutChildField(field, recBuf, source, len);
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);

@@ -18,7 +18,8 @@ class TAttribute : public TObject {
 
   String Name;
   TDataTypeCode DataType = dtUnknown, SubDataType = 0;
-  uint16_t Length = 0;
+  uint16_t Length = 0;      // what a value may take in a record: bytes or UTF-16 units
+  uint16_t CharLength = 0;  // of text: as declared
   int16_t Scale = 0;
   int Size = 0;                                        // bytes of a record's slot
   int ValueSize = 0, Offset = 0, IndicatorOffset = 0;  // in the provider's storage of the object

@@ -124,18 +124,6 @@ TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
   Run(u"drop table texts");
 }
 
-TEST_F(OraRecordSet, AColumnOfAnObjectTypeIsRefusedByName) {
-  Run(u"create table docs (id number(4), doc xmltype)");
-  EXPECT_EQ(Read(u"select id from docs"), "");
-  try {
-    Read(u"select * from docs");
-    FAIL();
-  } catch (const EDatabaseError& e) {
-    EXPECT_EQ(e.Message(), u"Data type of column DOC is not supported: SYS.XMLTYPE");
-  }
-  Run(u"drop table docs");
-}
-
 class OraFetch : public OraRecordSet {
  protected:
   static constexpr int kRows = 130;

@@ -56,8 +56,8 @@ TEST_P(ValueCalls, RefuseWhatTheClientDoesNotHave) {
   EXPECT_THROW(TOCI8API().OCIStmtFetch(Env, Error, 1, 2, 0), Exception);
 
   OCIHandle type = nullptr;
-  EXPECT_EQ(Api.OCITypeByName(Env, Error, nullptr, nullptr, 0, nullptr, 0, nullptr, 0, 10, 0, &type),
-            OCI_ERROR);
+  uint16_t typecode = 0;
+  EXPECT_EQ(Api.OCIAnyDataGetType(nullptr, Error, nullptr, &typecode, &type), OCI_ERROR);
   int32_t code = 0;
   char16_t text[100];
   EXPECT_EQ(Api.OCIErrorGet(Error, 1, nullptr, &code, text, sizeof text, OCI_HTYPE_ERROR), OCI_SUCCESS);

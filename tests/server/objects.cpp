@@ -142,6 +142,7 @@ std::string Session::ReadPart(const Type& t, std::string_view image) {
       return value;
     case Kind::Clob:
     case Kind::Blob:
+      FEngine->Begin();  // the table is to have a value of its own
       return FEngine->lobs->Copy(LobId(image));
     case Kind::Bfile:
       return FileOf(image);

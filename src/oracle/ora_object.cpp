@@ -1,0 +1,571 @@
+#include "oracle/ora_object.h"
+
+#include "common/hex.h"
+#include "common/memory.h"
+#include "oracle/ora_date.h"
+#include "oracle/ora_error.h"
+#include "oracle/ora_lob.h"
+#include "oracle/ora_time.h"
+
+namespace tervak {
+
+Ref<TOraObject> NewOraObject(TDataTypeCode dataType, Ref<TOCISvcCtx> svcCtx, TOraType* type) {
+  switch (dataType) {
+    case dtObject:
+      return NewShared<TOraObject>(std::move(svcCtx), type);
+    case dtReference:
+      return NewShared<TOraRef>(std::move(svcCtx), type);
+    case dtArray:
+      return NewShared<TOraArray>(std::move(svcCtx), type);
+    case dtTable:
+      return NewShared<TOraNestTable>(std::move(svcCtx), type);
+    case dtXML:
+      return NewShared<TOraXML>(std::move(svcCtx), type);
+    default:
+      throw Exception(dataType == dtAnyData ? u"Data type is not supported: AnyData"
+                                            : u"Invalid object type");
+  }
+}
+
+// --- The value
+
+TOraObject::TOraObject(Ref<TOCISvcCtx> svcCtx, TOraType* type) : FSvcCtx(std::move(svcCtx)) {
+  TDBObject::SetObjectType(type);
+}
+
+void TOraObject::BeforeDestruction() noexcept {
+  FreeChildren();
+  TDBObject::BeforeDestruction();
+}
+
+// Others may hold them; they then read as null.
+void TOraObject::FreeChildren() noexcept {
+  for (auto& [index, child] : FChildren)
+    if (auto* object = dynamic_cast<TOraObject*>(child.Get())) {
+      object->FOwner = nullptr;
+      object->FreeChildren();
+    }
+  FChildren.clear();
+}
+
+void TOraObject::SetObjectType(TObjectType* type) {
+  if (type == TDBObject::ObjectType()) return;
+  FreeChildren();
+  FInstance.reset();
+  TDBObject::SetObjectType(type);
+}
+
+void TOraObject::CheckType() const {
+  if (!ObjectType()) throw Exception(u"Type of object must be defined");
+}
+
+TNetObject* TOraObject::Instance() const {
+  if (!FOwner) return FInstance.get();
+  TNetObject* const outer = FOwner->Instance();
+  TNetSlot* const slot = outer ? outer->SlotAt(FOwnerIndex) : nullptr;
+  return slot ? slot->As<TNetObject>() : nullptr;
+}
+
+void TOraObject::AllocObject() {
+  CheckType();
+  if (!FOwner && !FInstance) FInstance = ObjectType()->Descriptor().CreateInstance();
+}
+
+void TOraObject::AllocObject(const String& typeName) {
+  if (!FSvcCtx) throw Exception(u"OCISvcCtx is not defined");
+  SetObjectType(ObjectTypes().FindType(*FSvcCtx, typeName).Get());
+  AllocObject();
+}
+
+TNetObject& TOraObject::CheckAlloc() {
+  AllocObject();
+  TNetObject* const instance = Instance();
+  if (!instance) throw Exception(u"Object is not allocated");
+  return *instance;
+}
+
+OCIHandle* TOraObject::OCIHandlePtr() {
+  FHandle = &CheckAlloc();
+  return &FHandle;
+}
+
+void TOraObject::ValueChanged() { FreeChildren(); }
+
+void TOraObject::PrepareBind() {
+  TNetObject& instance = CheckAlloc();
+  for (auto& [index, child] : FChildren) {
+    TNetSlot* const slot = instance.SlotAt(index);
+    if (!slot) continue;
+    if (auto* object = dynamic_cast<TOraObject*>(child.Get())) {
+      object->FSvcCtx = FSvcCtx;
+      object->PrepareBind();
+    } else if (auto* time = dynamic_cast<TOraTimeStamp*>(child.Get())) {
+      slot->Assign(static_cast<TNetHandle*>(*time->OCIHandlePtr()), time->GetIsNull());
+    } else if (auto* interval = dynamic_cast<TOraInterval*>(child.Get())) {
+      slot->Assign(static_cast<TNetHandle*>(*interval->OCIHandlePtr()), interval->GetIsNull());
+    } else if (auto* lob = dynamic_cast<TOraLob*>(child.Get())) {
+      lob->SetOCISvcCtx(FSvcCtx);
+      const bool isFile = dynamic_cast<TOraFile*>(lob) != nullptr;
+      if (!isFile && lob->NeedsRead()) continue;  // still what the server has
+      const bool isNull = isFile ? !lob->IsInit() : lob->IsNull();
+      if (!isFile && !isNull) {
+        lob->CreateTemporary(lob->LobType());
+        lob->WriteLob();
+      }
+      slot->Assign(static_cast<TNetHandle*>(*lob->OCIHandlePtr()), isNull);
+    }
+  }
+}
+
+bool TOraObject::GetIsNull() {
+  const TNetObject* const instance = Instance();
+  return !instance || instance->IsNull();
+}
+
+void TOraObject::SetIsNull(bool value) {
+  if (value) {
+    FreeChildren();
+    if (TNetObject* const instance = Instance()) instance->Clear();
+  } else {
+    CheckAlloc().Indicator = 0;
+    for (TOraObject* outer = FOwner; outer; outer = outer->FOwner) outer->CheckAlloc().Indicator = 0;
+  }
+}
+
+void TOraObject::Assign(TOraObject& source) {
+  if (&source == this) return;
+  if (!ObjectType()) SetObjectType(source.ObjectType());
+  if (source.GetIsNull()) return SetIsNull(true);
+  source.PrepareBind();
+  CheckAlloc().Assign(*source.Instance());
+  ValueChanged();
+}
+
+// --- Finding attributes
+
+TOraObject::TPlace TOraObject::Locate(StringView path, bool create) {
+  CheckType();
+  TPlace place;
+  for (const TAttributeStep& step : ObjectType()->GetAttributeChain(path)) {
+    if (!place.Attribute) {
+      place.Holder = this;
+    } else {
+      place.Holder = dynamic_cast<TOraObject*>(place.Holder->Child(*place.Attribute, place.Index));
+      if (!place.Holder) throw Exception(u"Invalid attribute name");
+    }
+    TOraObject& holder = *place.Holder;
+    place.Attribute = step.Attribute;
+    place.Index = step.Index >= 0 ? step.Index : step.Attribute->AttributeNo - 1;
+    if (create) {
+      holder.SetIsNull(false);
+      if (step.Index >= 0) static_cast<TOraArray&>(holder).InsertItem(step.Index);
+    }
+    TNetObject* const instance = holder.Instance();
+    place.Slot = instance && !instance->IsNull() ? instance->SlotAt(place.Index) : nullptr;
+    if (!place.Slot) break;
+  }
+  return place;
+}
+
+TSharedObject* TOraObject::FindChild(int index) const {
+  const auto found = FChildren.find(index);
+  return found == FChildren.end() ? nullptr : found->second.Get();
+}
+
+TSharedObject* TOraObject::Child(const TAttribute& attribute, int index) {
+  if (TSharedObject* const child = FindChild(index)) return child;
+  return (FChildren[index] = MakeChild(attribute, index)).Get();
+}
+
+Ref<TSharedObject> TOraObject::MakeChild(const TAttribute& attribute, int index) {
+  const TDataTypeCode type = attribute.DataType;
+  if (IsObjectType(type)) {
+    auto object = NewOraObject(type, FSvcCtx, static_cast<TOraType*>(attribute.ObjectType()));
+    object->FOwner = this;
+    object->FOwnerIndex = index;
+    object->ValueChanged();
+    return object;
+  }
+  TNetObject* const instance = Instance();
+  TNetSlot* const slot = instance ? instance->SlotAt(index) : nullptr;
+  const bool isNull = !slot || slot->IsNull();
+  switch (type) {
+    case dtTimeStamp:
+    case dtTimeStampTZ:
+    case dtTimeStampLTZ: {
+      auto time = NewShared<TOraTimeStamp>(type);
+      if (!isNull) time->Value() = slot->As<TNetDateTime>()->Value;
+      return time;
+    }
+    case dtIntervalYM:
+    case dtIntervalDS: {
+      auto interval = NewShared<TOraInterval>(type);
+      if (!isNull) interval->Value().Assign(slot->As<TNetInterval>()->Value());
+      return interval;
+    }
+    case dtOraBlob:
+    case dtOraClob:
+    case dtWideOraClob:
+    case dtBFile:
+    case dtCFile: {
+      const TLobType kind = type == dtOraBlob ? ltBlob : attribute.SubDataType == dtNClob ? ltNClob : ltClob;
+      Ref<TOraLob> lob = type == dtBFile || type == dtCFile
+                             ? Ref<TOraLob>(NewShared<TOraFile>(FSvcCtx))
+                             : NewShared<TOraLob>(FSvcCtx, kind, type == dtWideOraClob);
+      if (!isNull) dynamic_cast<TNetLobLocator&>(**lob->OCIHandlePtr()).Assign(*slot->As<TNetLobLocator>());
+      lob->LocatorChanged();
+      return lob;
+    }
+    default:
+      return nullptr;
+  }
+}
+
+TSharedObject* TOraObject::AttributeObject(StringView path) {
+  const TPlace place = Locate(path, false);
+  return place.Holder->Child(*place.Attribute, place.Index);
+}
+
+static bool IsNullChild(TSharedObject& child) {
+  if (auto* time = dynamic_cast<TOraTimeStamp*>(&child)) return time->GetIsNull();
+  if (auto* interval = dynamic_cast<TOraInterval*>(&child)) return interval->GetIsNull();
+  if (auto* file = dynamic_cast<TOraFile*>(&child)) return !file->IsInit();
+  if (auto* lob = dynamic_cast<TOraLob*>(&child)) return !lob->NeedsRead() && lob->IsNull();
+  return dynamic_cast<TOraObject&>(child).GetIsNull();
+}
+
+bool TOraObject::GetAttrIsNull(StringView path) {
+  const TPlace place = Locate(path, false);
+  if (!place.Slot) return true;
+  TSharedObject* const child = place.Holder->FindChild(place.Index);
+  return child ? IsNullChild(*child) : place.Slot->IsNull();
+}
+
+// --- Plain values
+
+template <TDataTypeCode... Types>
+TOraObject::TPlace TOraObject::Locate(StringView path, bool create, const char16_t* kind) {
+  const TPlace place = Locate(path, create);
+  if (((place.Attribute->DataType != Types) && ...))
+    throw EConvertError(String(u"Cannot convert type to ") + kind);
+  return place;
+}
+
+double TOraObject::ReadFloat(StringView path) {
+  const TPlace place = Locate<dtInt32, dtInt64, dtFloat>(path, false, u"OCINumber");
+  if (!place.Slot || place.Slot->IsNull()) return 0;
+  if (place.Attribute->SubDataType == dtBinaryFloat) return place.Slot->Get<float>();
+  if (place.Attribute->SubDataType == dtBinaryDouble) return place.Slot->Get<double>();
+  return TOCINumber::ToReal(place.Slot->Get<TOCINumberValue>().Bytes());
+}
+
+static bool IsBinary(const TAttribute& attribute) {
+  return attribute.SubDataType == dtBinaryFloat || attribute.SubDataType == dtBinaryDouble;
+}
+
+int64_t TOraObject::ReadLargeInt(StringView path) {
+  const TPlace place = Locate<dtInt32, dtInt64, dtFloat>(path, false, u"OCINumber");
+  if (!place.Slot || place.Slot->IsNull()) return 0;
+  if (IsBinary(*place.Attribute)) return static_cast<int64_t>(ReadFloat(path));
+  return TOCINumber::ToInt(place.Slot->Get<TOCINumberValue>().Bytes());
+}
+
+void TOraObject::WriteFloat(StringView path, double value) {
+  const TPlace place = Locate<dtInt32, dtInt64, dtFloat>(path, true, u"OCINumber");
+  if (place.Attribute->SubDataType == dtBinaryFloat)
+    place.Slot->Put(static_cast<float>(value));
+  else if (place.Attribute->SubDataType == dtBinaryDouble)
+    place.Slot->Put(value);
+  else
+    place.Slot->Put(TOCINumber::FromReal(value));
+}
+
+void TOraObject::WriteLargeInt(StringView path, int64_t value) {
+  const TPlace place = Locate<dtInt32, dtInt64, dtFloat>(path, true, u"OCINumber");
+  if (IsBinary(*place.Attribute)) return WriteFloat(path, static_cast<double>(value));
+  place.Slot->Put(TOCINumber::FromInt(value));
+}
+
+using TDateBytes = std::array<uint8_t, 7>;
+
+TDateTime TOraObject::ReadDateTime(StringView path) {
+  const TPlace place = Locate<dtDateTime>(path, false, u"OCIDate");
+  if (!place.Slot || place.Slot->IsNull()) return 0;
+  return OraDateToDateTime(place.Slot->Get<TDateBytes>().data());
+}
+
+void TOraObject::WriteDateTime(StringView path, TDateTime value) {
+  const TPlace place = Locate<dtDateTime>(path, true, u"OCIDate");
+  TDateBytes date;
+  DateTimeToOraDate(value, date.data());
+  place.Slot->Put(date);
+}
+
+static bool IsRaw(const TAttribute& attribute) { return attribute.SubDataType == 0; }  // shown as digits
+
+String TOraObject::ReadString(StringView path) {
+  const TPlace place = Locate<dtString, dtWideString>(path, false, u"OCIString");
+  if (!place.Slot || place.Slot->IsNull()) return {};
+  TNetString& text = *place.Slot->As<TNetString>();
+  if (IsRaw(*place.Attribute)) return BinToHex({static_cast<const uint8_t*>(text.GetPtr()), text.GetSize()});
+  String value = text.GetText();
+  if (place.Attribute->Fixed && TrimFixedChar) value.resize(TrimmedLength(value.data(), value.size()));
+  return value;
+}
+
+void TOraObject::WriteString(StringView path, StringView value) {
+  const TPlace place = Locate<dtString, dtWideString>(path, true, u"OCIString");
+  TNetString& text = *place.Slot->As<TNetString>();
+  place.Slot->SetNull(value.empty());  // as the server has it
+  if (!IsRaw(*place.Attribute)) return text.SetText(value);
+  const Bytes bytes = HexToBin(value);
+  text.AssignText(bytes.data(), static_cast<uint32_t>(bytes.size()));
+}
+
+// --- The forms of records
+
+void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
+  const TPlace place = Locate(path, false);
+  value.Data = nullptr;
+  value.Len = 0;
+  value.IsNull = GetAttrIsNull(path);
+  const TDataTypeCode type = place.Attribute->DataType;
+  const auto give = [&]<class T>(T number) {
+    value.Buffer.resize(sizeof number);
+    Marshal::Write<T>(value.Buffer.data(), 0, number);
+  };
+  const auto giveText = [&](const void* text, size_t length, size_t unit) {
+    if (length > place.Attribute->Length) throw EDatabaseError(Format(u"Value of %s is too long", path));
+    value.Buffer.assign((length + 1) * unit, 0);
+    CopyBuffer(text, value.Buffer.data(), static_cast<ptrdiff_t>(length * unit));
+    value.Len = static_cast<uint16_t>(length);
+  };
+  switch (type) {
+    case dtString:
+      if (!value.IsNull) {
+        const AnsiString text = WideToAnsi(ReadString(path));
+        giveText(text.data(), text.size(), 1);
+      }
+      break;
+    case dtWideString:
+      if (!value.IsNull) {
+        const String text = ReadString(path);
+        giveText(text.data(), text.size(), 2);
+      }
+      break;
+    case dtInt32:
+      if (!value.IsNull) give(static_cast<int32_t>(ReadLargeInt(path)));
+      break;
+    case dtInt64:
+      if (!value.IsNull) give(ReadLargeInt(path));
+      break;
+    case dtFloat:
+      if (!value.IsNull) give(ReadFloat(path));
+      break;
+    case dtDateTime:
+      if (!value.IsNull) give(ReadDateTime(path));
+      break;
+    default:
+      give(place.Holder->Child(*place.Attribute, place.Index));
+  }
+  if (!value.Buffer.empty()) value.Data = value.Buffer.data();
+}
+
+void TOraObject::SetAttributeValue(StringView path, const void* value, uint16_t len) {
+  const TPlace place = Locate(path, true);
+  TSharedObject* const child = place.Holder->FindChild(place.Index);
+  if (!value) {
+    if (auto* lob = dynamic_cast<TBlob*>(child))
+      lob->Clear();
+    else if (auto* object = dynamic_cast<TOraObject*>(child))
+      object->SetIsNull(true);
+    else
+      place.Holder->FChildren.erase(place.Index);
+    return place.Slot->SetNull(true);
+  }
+  const auto source = [&]<class T>(T*) -> T& {
+    auto* const object = dynamic_cast<T*>(Marshal::ReadPtr<TSharedObject>(value));
+    if (!object) throw EConvertError(u"Cannot convert type");
+    return *object;
+  };
+  const auto own = [&] { return place.Holder->Child(*place.Attribute, place.Index); };
+  switch (const TDataTypeCode type = place.Attribute->DataType) {
+    case dtString:
+      return WriteString(path, AnsiToWide({static_cast<const char*>(value), len}));
+    case dtWideString: {
+      String text(len, u'\0');
+      CopyBuffer(value, text.data(), 2 * ptrdiff_t{len});
+      return WriteString(path, text);
+    }
+    case dtInt32:
+      return WriteInteger(path, Marshal::ReadInt32(value));
+    case dtInt64:
+      return WriteLargeInt(path, Marshal::ReadInt64(value));
+    case dtFloat:
+      return WriteFloat(path, Marshal::Read<double>(value));
+    case dtDateTime:
+      return WriteDateTime(path, Marshal::Read<TDateTime>(value));
+    case dtTimeStamp:
+    case dtTimeStampTZ:
+    case dtTimeStampLTZ:
+      return static_cast<TOraTimeStamp*>(own())->Assign(source(static_cast<TOraTimeStamp*>(nullptr)));
+    case dtIntervalYM:
+    case dtIntervalDS:
+      return static_cast<TOraInterval*>(own())->Assign(source(static_cast<TOraInterval*>(nullptr)));
+    default:
+      if (IsObjectType(type))
+        return static_cast<TOraObject*>(own())->Assign(source(static_cast<TOraObject*>(nullptr)));
+      // LOBs are changed in place, through their own object.
+  }
+}
+
+template <class T>
+String TOraObject::KindName() {
+  if constexpr (std::is_same_v<T, TOraArray> || std::is_same_v<T, TOraNestTable>) return u"Array";
+  if constexpr (std::is_same_v<T, TOraRef>) return u"Reference";
+  if constexpr (std::is_same_v<T, TOraXML>) return u"XML";
+  if constexpr (std::is_same_v<T, TOraTimeStamp>) return u"TimeStamp";
+  if constexpr (std::is_same_v<T, TOraInterval>) return u"Interval";
+  return std::is_base_of_v<TBlob, T> ? u"Lob" : u"Object";
+}
+template String TOraObject::KindName<TOraObject>();
+template String TOraObject::KindName<TOraArray>();
+template String TOraObject::KindName<TOraNestTable>();
+template String TOraObject::KindName<TOraRef>();
+template String TOraObject::KindName<TOraXML>();
+template String TOraObject::KindName<TOraTimeStamp>();
+template String TOraObject::KindName<TOraInterval>();
+template String TOraObject::KindName<TOraLob>();
+template String TOraObject::KindName<TOraFile>();
+
+// --- Collections
+
+void TOraArray::CheckType() const {
+  TOraObject::CheckType();
+  const TDataTypeCode type = ObjectType()->DataType;
+  if (type != dtArray && type != dtTable) throw Exception(u"Type of object must be Array");
+}
+
+void TOraNestTable::CheckType() const {
+  TOraArray::CheckType();
+  if (ObjectType()->DataType != dtTable) throw Exception(u"Type of object must be Table");
+}
+
+int TOraArray::GetSize() { return Collection().GetCount(); }
+int TOraArray::GetMaxSize() { return Collection().MaxCount(); }
+
+TDataTypeCode TOraArray::ItemType() const {
+  CheckType();
+  return ObjectType()->GetAttribute(0)->DataType;
+}
+TDataTypeCode TOraArray::ItemSubType() const {
+  CheckType();
+  return ObjectType()->GetAttribute(0)->SubDataType;
+}
+
+int TOraArray::AppendItem() {
+  TNetCollection& collection = Collection();
+  if (!collection.AppendElement())
+    throw EOraError(22165, Format(u"ORA-22165: given index [%d] must be in the range of [0] to [%d]",
+                                  collection.GetCount(), collection.MaxCount() - 1));
+  SetIsNull(false);
+  return collection.GetCount() - 1;
+}
+
+void TOraArray::InsertItem(int index) {
+  while (GetSize() <= index) AppendItem();
+}
+
+void TOraArray::SetSize(int value) {
+  PrepareBind();  // what children hold of the elements that stay
+  const int surplus = GetSize() - value;
+  if (surplus < 0) return InsertItem(value - 1);
+  FreeChildren();
+  Collection().Trim(surplus);
+  SetIsNull(false);
+}
+
+// --- REF and XML
+
+String TOraRef::GetAsHex() const {
+  const auto* ref = dynamic_cast<const TNetRef*>(Instance());
+  return ref ? BinToHex(ref->Value) : String();
+}
+
+void TOraXML::CheckType() const {
+  TOraObject::CheckType();
+  if (ObjectType()->DataType != dtXML) throw Exception(u"Type of object must be XML");
+}
+
+void TOraXML::SetAsString(String value) {
+  FText = std::move(value);
+  FChanged = true;
+}
+
+void TOraXML::SetIsNull(bool value) {
+  if (value) SetAsString({});
+}
+
+void TOraXML::Assign(TOraObject& source) {
+  auto* const xml = dynamic_cast<TOraXML*>(&source);
+  if (!xml) throw EConvertError(u"Cannot convert type to XML");
+  SetAsString(xml->FText);
+}
+
+void TOraXML::ValueChanged() {
+  FText.clear();
+  FChanged = false;
+  if (TOraObject::GetIsNull()) return;
+  TOCISvcCtx* const svcCtx = OCISvcCtx();
+  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
+  const TOCI8API& api = svcCtx->OCI8();
+  TNetXmlStream stream(Instance());
+  CallServer(*svcCtx, [&] {
+    return api.OCIPStreamFromXMLType(svcCtx->hOCIError(), &stream, Instance(), 0);
+  }).Check();
+  Bytes text;
+  for (uint64_t count = 1; count;) {
+    const size_t size = text.size();
+    text.resize(size + 65536);
+    count = 65536;
+    api.OCIPStreamRead(svcCtx->hOCIError(), &stream, text.data() + size, &count, 0);
+    text.resize(size + count);
+  }
+  FText = NetTextToString(svcCtx->UnicodeEnv(), text.data(), text.size());
+}
+
+// A long text travels in a CLOB.
+void TOraXML::PrepareBind() {
+  constexpr size_t kLongest = 4000;
+  if (!ObjectType() && OCISvcCtx()) SetObjectType(ObjectTypes().FindType(*OCISvcCtx(), u"SYS.XMLTYPE").Get());
+  TNetObject& instance = CheckAlloc();
+  if (!std::exchange(FChanged, false)) return;
+  instance.Clear();
+  if (FText.empty()) return;
+  TOCISvcCtx* const svcCtx = OCISvcCtx();
+  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
+  const auto make = [&](uint8_t sourceType, OCIHandle source) {
+    OCIHandle made = nullptr;
+    CallServer(*svcCtx, [&] {
+      return svcCtx->OCI8().OCIXMLTypeCreateFromSrc(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(),
+                                                    OCI_DURATION_SESSION, sourceType, source, 0, &made);
+    }).Check();
+    const std::unique_ptr<TNetHandle> owned(made);
+    instance.Assign(dynamic_cast<const TNetObject&>(*made));
+  };
+  try {
+    TNetString text(svcCtx->hOCIEnv());
+    text.SetText(FText);
+    if (text.GetSize() <= kLongest) return make(1, &text);
+    const auto lob = NewShared<TOraLob>(Ref(svcCtx), ltClob, true);
+    lob->CreateTemporary(ltClob);
+    lob->SetAsWideString(FText);
+    lob->WriteLob();
+    make(2, *lob->OCIHandlePtr());
+  } catch (...) {
+    FChanged = true;
+    throw;
+  }
+}
+
+}  // namespace tervak

@@ -1,0 +1,157 @@
+// Values of object types: of fields, of parameters, and of attributes of one another.
+//
+// An attribute is named by its path, as in HOME.STREET or LINES[3].QTY; the elements of a collection are [0],
+// [1] and so on. Reading what is not there gives null. Writing makes it, and everything around it, not null.
+#pragma once
+
+#include <map>
+
+#include "oracle/ora_object_type.h"
+#include "oranet/net_object.h"
+#include "runtime/datetime.h"
+
+namespace tervak {
+
+class TOraObject : public TDBObject {
+ public:
+  explicit TOraObject(Ref<TOCISvcCtx> svcCtx = {}, TOraType* type = nullptr);
+
+  TOraType* ObjectType() const { return static_cast<TOraType*>(TDBObject::ObjectType()); }
+  void SetObjectType(TObjectType* type) override;  // another one makes the value null
+  TOCISvcCtx* OCISvcCtx() const { return FSvcCtx.Get(); }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) { FSvcCtx = std::move(value); }
+  void Disconnect() override { FSvcCtx = nullptr; }
+
+  // Makes the value in memory, null, unless there is one. "Type of object must be defined"
+  void AllocObject();
+  void AllocObject(const String& typeName);
+  // The cell that binds and defines take.
+  OCIHandle* OCIHandlePtr();
+  virtual void PrepareBind();   // brings what was changed in LOBs, times and so on into the value
+  virtual void ValueChanged();  // after a fetch or an execution
+
+  bool GetIsNull() override;
+  virtual void SetIsNull(bool value);  // a new object that is not null has null attributes
+  virtual void Assign(TOraObject& source);
+
+  // --- Attributes
+  void GetAttributeValue(StringView path, TFieldValue& value) override;
+  void SetAttributeValue(StringView path, const void* value, uint16_t len) override;
+  bool GetAttrIsNull(StringView path) override;
+
+  // EConvertError for an attribute of another kind.
+  double ReadFloat(StringView path);
+  int ReadInteger(StringView path) { return static_cast<int>(ReadLargeInt(path)); }
+  int64_t ReadLargeInt(StringView path);  // without the fraction
+  TDateTime ReadDateTime(StringView path);
+  String ReadString(StringView path);
+  void WriteFloat(StringView path, double value);
+  void WriteInteger(StringView path, int value) { WriteLargeInt(path, value); }
+  void WriteLargeInt(StringView path, int64_t value);
+  void WriteDateTime(StringView path, TDateTime value);
+  void WriteString(StringView path, StringView value);
+  // The object of an attribute that has one: TOraObject, TOraArray, TOraXML, TOraLob, TOraTimeStamp and so
+  // on. It belongs to this value, which its changes reach when it is bound.
+  template <class T>
+  T& ReadObject(StringView path) {
+    T* const object = dynamic_cast<T*>(AttributeObject(path));
+    if (!object) throw EConvertError(u"Cannot convert type to " + KindName<T>());
+    return *object;
+  }
+
+  bool TrimFixedChar = true;
+
+ protected:
+  void BeforeDestruction() noexcept override;
+  TNetObject* Instance() const;
+  TNetObject& CheckAlloc();
+  void FreeChildren() noexcept;
+  virtual void CheckType() const;
+
+ private:
+  struct TPlace {
+    TOraObject* Holder = nullptr;
+    const TAttribute* Attribute = nullptr;
+    int Index = -1;
+    TNetSlot* Slot = nullptr;  // null: there is no such element, or what it lies in is null
+  };
+  TPlace Locate(StringView path, bool create);
+  template <TDataTypeCode... Types>
+  TPlace Locate(StringView path, bool create, const char16_t* kind);
+  TSharedObject* AttributeObject(StringView path);
+  TSharedObject* Child(const TAttribute& attribute, int index);
+  Ref<TSharedObject> MakeChild(const TAttribute& attribute, int index);
+  TSharedObject* FindChild(int index) const;
+  template <class T>
+  static String KindName();
+
+  Ref<TOCISvcCtx> FSvcCtx;
+  TOraObject* FOwner = nullptr;  // the value is an attribute of it
+  int FOwnerIndex = -1;
+  std::unique_ptr<TNetObject> FInstance;  // without an owner
+  OCIHandle FHandle = nullptr;
+  std::map<int, Ref<TSharedObject>> FChildren;  // by attribute or element
+};
+
+// A VARRAY, and with its own name a nested table.
+class TOraArray : public TOraObject {
+ public:
+  using TOraObject::TOraObject;
+  int GetSize();
+  void SetSize(int value);  // new elements are null
+  int GetMaxSize();         // 0: without limit
+  TDataTypeCode ItemType() const;
+  TDataTypeCode ItemSubType() const;
+  int AppendItem();            // its index; ORA-22165 when the VARRAY is full
+  void InsertItem(int index);  // appends until there is such an element
+
+ protected:
+  TNetCollection& Collection() { return dynamic_cast<TNetCollection&>(CheckAlloc()); }
+  void CheckType() const override;  // "Type of object must be Array"
+};
+
+class TOraNestTable : public TOraArray {
+ public:
+  using TOraArray::TOraArray;
+
+ protected:
+  void CheckType() const override;  // "Type of object must be Table"
+};
+
+// Points to a row of an object table. The server's bytes are kept; they are not followed.
+class TOraRef : public TOraObject {
+ public:
+  using TOraObject::TOraObject;
+  String GetAsHex() const;  // "" for null
+
+ protected:
+  void CheckType() const override {}
+};
+
+// An XMLTYPE value: its text. Setting it reaches the server, which checks it, when the value is bound.
+class TOraXML : public TOraObject {
+ public:
+  using TOraObject::TOraObject;
+  const String& GetAsString() const { return FText; }
+  void SetAsString(String value);
+
+  void PrepareBind() override;
+  void ValueChanged() override;
+  bool GetIsNull() override { return FText.empty(); }
+  void SetIsNull(bool value) override;
+  void Assign(TOraObject& source) override;
+
+ protected:
+  void CheckType() const override;  // "Type of object must be XML"
+
+ private:
+  String FText;
+  bool FChanged = false;
+};
+
+Ref<TOraObject> NewOraObject(TDataTypeCode dataType, Ref<TOCISvcCtx> svcCtx, TOraType* type = nullptr);
+inline bool IsObjectType(TDataTypeCode type) {
+  return (type >= dtObject && type <= dtTable) || type == dtXML || type == dtAnyData;
+}
+
+}  // namespace tervak

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "oracle/ora_data_types.h"
+#include "oracle/oracle_home.h"
+#include "oranet/net_type.h"
+#include "recordstore/object_type.h"
+
+namespace tervak {
+
+// A type of the server: its attributes with the types that values have in records and fields. It stays usable
+// when its connection is gone.
+class TOraType : public TObjectType {
+ public:
+  TNetTypeDescriptor& Descriptor() const { return *FDescriptor; }
+  uint16_t TypeCode() const { return FDescriptor->TypeCode; }
+
+ protected:
+  TOraType(Ref<TOCIEnvironment> environment, std::shared_ptr<TNetTypeDescriptor> descriptor)
+      : FEnvironment(std::move(environment)), FDescriptor(std::move(descriptor)) {}
+
+ private:
+  friend class TObjectTypes;
+  void Describe(TOCISvcCtx& svcCtx);
+  void MapAttributeType(TOCISvcCtx& svcCtx, TAttribute& attribute, const TNetTypeAttribute& described);
+
+  Ref<TOCIEnvironment> FEnvironment;  // must outlive the descriptor and all values
+  std::shared_ptr<TNetTypeDescriptor> FDescriptor;
+};
+
+// Every described type, once a connection. Any thread may ask.
+class TObjectTypes {
+ public:
+  // Asks the server when the type is new, or has changed since. Raises its error for an unknown name.
+  Ref<TOraType> FindType(TOCISvcCtx& svcCtx, const String& name);
+  void ClearTypes(const TOCISvcCtx& svcCtx);  // values and fields may still hold them
+
+ private:
+  Ref<TOraType> FindType(TOCISvcCtx& svcCtx, std::shared_ptr<TNetTypeDescriptor> descriptor);
+  friend class TOraType;
+
+  struct TItem {
+    const TOCISvcCtx* SvcCtx;
+    Ref<TOraType> Type;
+  };
+  TCriticalSection FLock;
+  std::vector<TItem> FItems;
+};
+TObjectTypes& ObjectTypes();
+
+}  // namespace tervak

@@ -1,0 +1,221 @@
+// Objects, collections and XMLTYPE in fields, parameters and memory.
+#include "oracle/ora_object.h"
+
+#include "oracle/oci_record_set.h"
+#include "oracle/ora_lob.h"
+#include "oracle/ora_time.h"
+#include "oracle_fixture.h"
+
+namespace tervak {
+namespace {
+
+class OraObjects : public TOracleTest {
+ protected:
+  void SetUp() override {
+    TOracleTest::SetUp();
+    for (const char16_t* sql :
+         {u"create type place_t as object (street varchar2(30), code char(5))",
+          u"create type line_t as object (product varchar2(20), quantity number(4))",
+          u"create type lines_t as varray(4) of line_t",
+          u"create type order_t as object (id number(9), total number(12,2), placed date, home place_t, "
+          u"lines lines_t, seen timestamp(3), note clob, mark raw(4))",
+          u"create type numbers_t as table of number",
+          u"create table orders (id number(9), body order_t, numbers numbers_t, doc xmltype)",
+          u"insert into orders values (1, order_t(7, 12.5, date '2024-02-29', place_t('Elm Street', 'A1'), "
+          u"lines_t(line_t('Größe', 3), null), timestamp '2024-02-29 13:45:59.125', 'a note', "
+          u"hextoraw('0AFF')), numbers_t(1, 2.5, null), xmltype('<a>€</a>'))",
+          u"insert into orders (id) values (2)"})
+      Run(sql);
+  }
+  void TearDown() override {
+    for (const char16_t* sql : {u"drop table orders", u"drop type order_t", u"drop type lines_t",
+                                u"drop type line_t", u"drop type place_t", u"drop type numbers_t"})
+      Run(sql);
+  }
+
+  Own<TCRRecordSet> Query(const String& sql) {
+    Own<TCRRecordSet> data = TOCIRecordSetClass::Get().Make();
+    data->SetConnection(Connection.get());
+    data->SetCommandSQL(sql);
+    data->Open();
+    return data;
+  }
+  template <class T = TOraObject>
+  Ref<T> Make(const String& type) {
+    auto object = NewShared<T>(Connection->SvcCtx());
+    object->AllocObject(type);
+    return object;
+  }
+  void Insert(int id, TDataTypeCode dataType, const char16_t* column, TSharedObject* value) {
+    auto command = NewCommand(u"insert into orders (id, " + String(column) + u") values (:id, :value)");
+    command->Params[0].SetValue(id);
+    command->Params[1].SetDataType(dataType);
+    command->Params[1].SetObject(value);
+    command->Execute();
+  }
+};
+
+TEST_F(OraObjects, FieldsShowTheAttributesOfTheirObjects) {
+  for (const bool unicode : {false, true}) {
+    Connection->SetProp(prUseUnicode, unicode);
+    ObjectTypes().ClearTypes(*Connection->SvcCtx());
+    Connection->Disconnect();
+    Connection->Connect();
+    const auto data = Query(u"select * from orders order by id");
+    RecBufHolder record(*data);
+    data->GetNextRecord(record);
+    const auto read = [&](const char16_t* name) {
+      const Variant value = data->GetFieldAsVariant(data->FieldByName(name), record);
+      return value.IsNull() ? std::string("-") : ToUtf8(value.ToString());
+    };
+    const struct {
+      const char16_t* Name;
+      const char* Value;
+    } cases[] = {{u"BODY.ID", "7"},
+                 {u"BODY.TOTAL", "12.5"},
+                 {u"BODY.PLACED", "2024-02-29"},
+                 {u"BODY.HOME.STREET", "Elm Street"},
+                 {u"BODY.LINES[0].PRODUCT", "Größe"},
+                 {u"BODY.LINES[0].QUANTITY", "3"},
+                 {u"BODY.LINES[1].QUANTITY", "-"},
+                 {u"BODY.LINES[3].PRODUCT", "-"},
+                 {u"BODY.SEEN", "2024-02-29 13:45:59"},
+                 {u"BODY.NOTE", "a note"},
+                 {u"BODY.MARK", "0AFF"},
+                 {u"DOC", "<a>€</a>"}};
+    for (const auto& c : cases) EXPECT_EQ(read(c.Name), c.Value) << ToUtf8(c.Name);
+    data->GetNextRecord(record);
+    for (const auto& c : cases) EXPECT_EQ(read(c.Name), "-") << ToUtf8(c.Name);
+    EXPECT_EQ(read(u"BODY"), "-");
+    EXPECT_EQ(read(u"NUMBERS"), "-");
+  }
+  Connection->SetProp(prUseUnicode, false);
+}
+
+TEST_F(OraObjects, ChangedObjectsGoBackToTheServer) {
+  Ref<TOraObject> order;
+  {
+    const auto data = Query(u"select body from orders where id = 1");
+    RecBufHolder record(*data);
+    data->GetNextRecord(record);
+    order = Ref(data->GetFieldAsVariant(data->FieldByName(u"BODY"), record).ObjectAs<TOraObject>());
+    // A field of an attribute writes into the object.
+    data->PutFieldAsVariant(data->FieldByName(u"BODY.TOTAL"), record, 99.25);
+    data->PutFieldAsVariant(data->FieldByName(u"BODY.PLACED"), record, Variant::Date(EncodeDate(2025, 1, 2)));
+    data->PutFieldAsVariant(data->FieldByName(u"BODY.MARK"), record, Variant::Null());
+  }
+  order->WriteString(u"home.street", u"Oak Street");
+  order->WriteInteger(u"lines[2].quantity", 12);
+  order->ReadObject<TOraLob>(u"note").SetAsWideString(u"another note €");
+  order->ReadObject<TOraTimeStamp>(u"seen").SetAsDateTime(EncodeDate(2025, 3, 4));
+  Insert(3, dtObject, u"body", order.Get());
+
+  const auto back = Query(u"select body from orders where id = 3");
+  RecBufHolder record(*back);
+  back->GetNextRecord(record);
+  const Variant value = back->GetFieldAsVariant(back->FieldByName(u"BODY"), record);
+  auto& read = *value.ObjectAs<TOraObject>();
+  EXPECT_EQ(read.ReadFloat(u"total"), 99.25);
+  EXPECT_EQ(read.ReadDateTime(u"placed"), EncodeDate(2025, 1, 2));
+  EXPECT_TRUE(read.GetAttrIsNull(u"mark"));
+  EXPECT_EQ(read.ReadString(u"home.street"), u"Oak Street");
+  EXPECT_EQ(read.ReadString(u"home.code"), u"A1");
+  read.TrimFixedChar = false;
+  EXPECT_EQ(read.ReadObject<TOraArray>(u"lines").GetSize(), 3);
+  EXPECT_TRUE(read.GetAttrIsNull(u"lines[1]"));
+  EXPECT_EQ(read.ReadInteger(u"lines[2].quantity"), 12);
+  EXPECT_TRUE(read.GetAttrIsNull(u"lines[2].product"));
+  EXPECT_EQ(read.ReadObject<TOraLob>(u"note").GetAsWideString(), u"another note €");
+  EXPECT_EQ(read.ReadObject<TOraTimeStamp>(u"seen").GetAsDateTime(), EncodeDate(2025, 3, 4));
+
+  EXPECT_THROW(read.ReadFloat(u"home.street"), EConvertError);
+  EXPECT_THROW(read.ReadObject<TOraArray>(u"home"), EConvertError);
+  EXPECT_THROW(read.ReadString(u"home.town"), Exception);
+}
+
+TEST_F(OraObjects, NullsOfObjectsAndWhatLiesInThem) {
+  auto order = Make(u"order_t");
+  EXPECT_TRUE(order->GetIsNull());
+  EXPECT_TRUE(order->GetAttrIsNull(u"home.street"));
+  EXPECT_EQ(order->ReadObject<TOraArray>(u"lines").GetSize(), 0);
+  EXPECT_TRUE(order->GetIsNull());  // reading changes nothing
+  const Ref<TOraObject> home(&order->ReadObject<TOraObject>(u"home"));
+  home->WriteString(u"street", u"Elm Street");
+  EXPECT_FALSE(order->GetIsNull());
+  EXPECT_EQ(order->ReadString(u"home.street"), u"Elm Street");
+
+  auto copy = Make(u"order_t");
+  copy->Assign(*order);
+  order->SetIsNull(true);
+  EXPECT_TRUE(home->GetIsNull());  // it has left its object
+  EXPECT_EQ(copy->ReadString(u"home.street"), u"Elm Street");
+  order = nullptr;
+  EXPECT_TRUE(home->GetIsNull());
+  EXPECT_THROW(Make(u"no_such_type"), EOraError);
+  EXPECT_THROW(NewShared<TOraObject>()->AllocObject(), Exception);
+}
+
+TEST_F(OraObjects, CollectionsGrowShrinkAndTravel) {
+  const auto lines = Make<TOraArray>(u"lines_t");
+  EXPECT_EQ(lines->GetMaxSize(), 4);
+  EXPECT_EQ(lines->ItemType(), dtObject);
+  EXPECT_EQ(lines->AppendItem(), 0);
+  lines->WriteString(u"[2].product", u"x");
+  EXPECT_EQ(lines->GetSize(), 3);
+  lines->SetSize(4);
+  EXPECT_EQ(lines->ReadString(u"[2].product"), u"x");
+  EXPECT_THROW(lines->AppendItem(), EOraError);
+  lines->SetSize(0);
+  EXPECT_EQ(lines->GetSize(), 0);
+  EXPECT_FALSE(lines->GetIsNull());
+
+  const auto numbers = Make<TOraNestTable>(u"scott.\"NUMBERS_T\"");
+  for (int i = 0; i < 300; ++i) numbers->WriteInteger(u"[" + IntToStr(i) + u"]", i * i);
+  Insert(4, dtTable, u"numbers", numbers.Get());
+  const auto data = Query(u"select numbers from orders where id in (1, 4) order by id desc");
+  RecBufHolder record(*data);
+  data->GetNextRecord(record);
+  const Variant value = data->GetFieldAsVariant(data->Fields()[0], record);
+  auto& read = *value.ObjectAs<TOraNestTable>();
+  EXPECT_EQ(read.GetSize(), 300);
+  EXPECT_EQ(read.ReadInteger(u"[299]"), 299 * 299);
+  EXPECT_THROW(Make<TOraNestTable>(u"lines_t"), Exception);
+}
+
+TEST_F(OraObjects, XmlAsParameterAndField) {
+  String big = u"<list>";
+  for (int i = 0; i < 3000; ++i) big += u"<i>€" + IntToStr(i) + u"</i>";
+  big += u"</list>";
+  for (const bool unicode : {false, true}) {
+    Connection->SetProp(prUseUnicode, unicode);
+    for (const String& text : {String(u"<a b=\"1\"/>"), big}) {
+      auto command = NewCommand(u"update orders set doc = :doc where id = 2");
+      command->Params[0].SetDataType(dtXML);
+      command->Params[0].SetValue(text);
+      command->Execute();
+      const auto data = Query(u"select doc from orders where id = 2");
+      RecBufHolder record(*data);
+      data->GetNextRecord(record);
+      EXPECT_EQ(data->GetFieldAsVariant(data->Fields()[0], record).ToString(), text);
+    }
+  }
+  Connection->SetProp(prUseUnicode, false);
+  auto command = NewCommand(u"begin :doc := xmltype('<out/>'); end;");
+  command->Params[0].SetDataType(dtXML);
+  command->Params[0].SetParamType(pdOutput);
+  command->Execute();
+  EXPECT_EQ(command->Params[0].GetValue().ToString(), u"<out/>");
+
+  TOraXML& xml = static_cast<TOraXML&>(*command->Params[0].GetObject());
+  xml.SetIsNull(false);
+  EXPECT_FALSE(xml.GetIsNull());
+  command->Params[0].SetNull(true);
+  EXPECT_TRUE(xml.GetIsNull());
+  auto wrong = NewCommand(u"update orders set doc = :doc");
+  wrong->Params[0].SetDataType(dtXML);
+  wrong->Params[0].SetValue(u"no xml");
+  EXPECT_THROW(wrong->Execute(), EOraError);
+}
+
+}  // namespace
+}  // namespace tervak
