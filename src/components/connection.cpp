@@ -238,7 +238,10 @@ void TCustomDAConnection::DoConnect(bool prompt) {
     FPassword = params.Value(u"PASSWORD");
   } else if (prompt && FConnectDialog) {
     if (!FConnectDialog->Execute(*this)) Abort();
-    if (Connected()) return;
+    if (Connected()) {
+      --FConnectCount;  // that connect has counted itself, and so does the caller
+      return;
+    }
   }
   if (BeforeConnect) BeforeConnect(*this);
   PerformConnect();

@@ -32,4 +32,17 @@ class TCRAlerter : public TObject {
   [[noreturn]] static bool Unknown(int propId) { UnknownProperty(propId); }
 };
 
+// Of a database that has no events.
+class TCRDummyAlerter : public TCRAlerter {
+ public:
+  void SendEvent(const String&, const String&) override { Refuse(); }
+  void Start() override { Refuse(); }
+  void Stop() override { Refuse(); }
+
+ private:
+  [[noreturn]] static void Refuse() {
+    throw Exception(u"Event notification is not supported by DBMS or provider");
+  }
+};
+
 }  // namespace tervak

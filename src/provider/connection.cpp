@@ -2,6 +2,8 @@
 
 #include <variant>
 
+#include "provider/alerter.h"
+
 namespace tervak {
 
 TCRConnection::TCRConnection() { FHttpOptions.ProxyOptions = &FProxyOptions; }
@@ -18,6 +20,12 @@ void TCRConnection::BeforeDestruction() noexcept {
   FInternalCommand.reset();
   FInternalTransaction.reset();
   TObject::BeforeDestruction();
+}
+
+TCRAlerterClass TCRConnection::GetAlerterClass() const {
+  static constexpr ClassRecord<TCRAlerter> dummy{"TCRDummyAlerter", nullptr,
+                                                 MakerOf<TCRDummyAlerter, TCRAlerter>};
+  return &dummy;
 }
 
 void TCRConnection::Connect(const String&) {

@@ -31,7 +31,7 @@ class TCRConnection : public TObject {
   virtual TCRTransactionClass GetTransactionClass() const = 0;
   virtual TCRMetaDataClass GetMetaDataClass() const = 0;
   virtual TCRLoaderClass GetLoaderClass() const { RaiseNotSupported(); }
-  virtual TCRAlerterClass GetAlerterClass() const { RaiseNotSupported(); }
+  virtual TCRAlerterClass GetAlerterClass() const;  // one that refuses everything
   virtual Own<TCRMapRules> CreateMapRules() const = 0;
   virtual Ref<TSharedObject> CreateObject(TDataTypeCode, TCRTransaction*) { RaiseNotSupported(); }
 

@@ -1,3 +1,4 @@
+#include "components/alerter.h"
 #include "components_fixture.h"
 
 namespace tervak {
@@ -51,6 +52,16 @@ TEST_F(ConnectionTest, DisconnectedModeClosesBehindTheLastUse) {
   EXPECT_TRUE(FConnection.Connected());
   FConnection.Commit();
   EXPECT_FALSE(FConnection.Connected());
+}
+
+TEST_F(ConnectionTest, ADatabaseWithoutEventsSaysSo) {
+  Made<TDAAlerter> alerter;
+  alerter.SetConnection(&FConnection);
+  alerter.SetEvents(u"A");
+  const StringView refusal = u"Event notification is not supported by DBMS or provider";
+  EXPECT_EQ(MessageOf([&] { alerter.Start(); }), refusal);
+  EXPECT_EQ(MessageOf([&] { alerter.SendEvent(u"A", u""); }), refusal);
+  EXPECT_EQ(FConnection.ConnectCount(), 0);
 }
 
 // Whatever fails, and wherever: no use of the connection is left over.
