@@ -11,6 +11,9 @@ namespace tervak {
 
 // --- Life
 
+TCustomDAConnection::TCustomDAConnection(TComponent* owner) : TComponent(owner), Options(*this) {}
+TCustomDAConnection::~TCustomDAConnection() = default;
+
 void TCustomDAConnection::AfterConstruction() {
   TComponent::AfterConstruction();
   FDataTypeMap = New<TDAMapRules>([this]() -> const TFieldTypeMap& { return GetFieldTypeMap(); },
@@ -20,6 +23,7 @@ void TCustomDAConnection::AfterConstruction() {
 }
 
 void TCustomDAConnection::BeforeDestruction() noexcept {
+  FInternalSQL.reset();
   Quietly([&] { GetSQLMonitor().ObjectDestroyed(*this); });
   Quietly([&] { Disconnect(); });
   Quietly([&] { FreeInternalConnection(); });

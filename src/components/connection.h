@@ -19,7 +19,8 @@ class TCustomConnectDialog;
 // operation runs again (EFailOver, see RunWithFailOver).
 class TCustomDAConnection : public TComponent {
  public:
-  explicit TCustomDAConnection(TComponent* owner = nullptr) : TComponent(owner), Options(*this) {}
+  explicit TCustomDAConnection(TComponent* owner = nullptr);
+  ~TCustomDAConnection() override;
 
   bool Connected() const { return FIConnection && FIConnection->GetConnected(); }
   void SetConnected(bool value);
@@ -79,6 +80,25 @@ class TCustomDAConnection : public TComponent {
 
   // Encrypts columns (";" between them) of a whole table, see TDAEncryption::EncryptData.
   void EncryptTable(const String& tableName, TCREncryptor& encryptor, const String& fields);
+
+  // --- Statements. The result is the value of the parameter that returns one: of a function, or named
+  // Result.
+  Variant ExecuteSQL(const String& text, const std::vector<Variant>& values = {});
+  using TNamedValues = std::vector<std::pair<String, Variant>>;
+  Variant ExecuteSQLNamed(const String& text, const TNamedValues& values);
+  Variant ExecuteStoredProc(const String& name, const std::vector<Variant>& values = {});
+  Variant ExecuteStoredProcNamed(const String& name, const TNamedValues& values);
+
+  // --- Names of what is in the database, quoted where SQL needs that
+  TStrings GetTableNames(bool allTables = false, bool onlyTables = false);  // all: of every schema, qualified
+  TStrings GetStoredProcNames(bool allProcs = false);
+  TStrings GetDatabaseNames();
+  TStrings GetFieldNames(const String& tableName);
+  TStrings GetKeyFieldNames(const String& tableName);
+
+  // The cached updates of its open datasets, all or none. With AutoCommit they are committed.
+  void ApplyUpdates();
+  void ApplyUpdates(const std::vector<TCustomDADataSet*>& dataSets);
 
   // --- Components of the same kind, bound to this connection
   virtual Own<TDATransaction> CreateTransaction();
@@ -180,6 +200,12 @@ class TCustomDAConnection : public TComponent {
     bool AllowFailOver;
   };
 
+  TCustomDASQL& InternalSQL();
+  Variant ExecuteInternalSQL();
+  TDAParams& DescribeProcedure(const String& name);
+  template <class Add>
+  void ListMetaData(const String& kind, const TStrings& restrictions, Add&& add);
+
   std::vector<TComponent*> ClientList() const;
   void SetLoginValue(String& field, const String& value);
   void DoConnect(bool prompt);
@@ -201,6 +227,7 @@ class TCustomDAConnection : public TComponent {
   Own<TDAMapRules> FDataTypeMap;
   Own<TConnectionStringBuilder> FConnectStringBuilder;
   Own<TCRConnection> FIConnection;
+  Own<TCustomDASQL> FInternalSQL;  // for ExecuteSQL and the like
   Own<TDATransaction> FInternalTransaction;
   TDATransaction* FDefaultTransaction = nullptr;
   std::vector<TDATransaction*> FTransactions;

@@ -138,14 +138,12 @@ static std::optional<String> LiteralOf(const String& expression, TSQLParserClass
   const Own<TSQLParser> parser = parserClass.Make(expression);
   parser->OmitComment = true;
   parser->DecimalSeparator = u'.';
-  String lexem, value;
+  String lexem;
   int code, depth = 0;
   while ((code = parser->GetNext(lexem)) == lxLeftBracket) ++depth;
-  const bool negative = code == lxMinusSign;
-  if (negative) code = parser->GetNext(lexem);
   const bool isWord = code == lcIdent && (SameText(lexem, u"true") || SameText(lexem, u"false"));
-  if (code != lcNumber && (negative || (code != lcString && !isWord))) return std::nullopt;
-  value = negative ? u"-" + lexem : lexem;
+  if (code != lcNumber && code != lcString && !isWord) return std::nullopt;
+  const String value = lexem;
   while ((code = parser->GetNext(lexem)) == lxRightBracket) --depth;
   return code == lcEnd && depth == 0 ? std::optional(value) : std::nullopt;
 }
@@ -180,6 +178,7 @@ void TCustomDADataSet::SetDefaultExpressionValues() {
   Monitored(
       Monitor(), TMonitorEvent::kExecute, *this, [&] { return statement.GetFinalSQL(); }, nullptr,
       u"Select default values", [&] { statement.Open(); });
+  Assert(statement.Fields().Count() == fields.size(), "Other default values came than were asked for");
   for (size_t i = 0; i < fields.size(); ++i) fields[i]->SetValue(statement.Fields()[i]->Value());
   statement.Close();
 }

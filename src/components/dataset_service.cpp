@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "components/dataset.h"
+#include "components/metadata_dataset.h"
 #include "recordstore/xml_writer.h"
 
 namespace tervak {
@@ -29,6 +30,28 @@ bool TDADataSetService::GetProp(int propId, Variant& value) {
   if (propId != prKeySequence) return TDataSetService::GetProp(propId, value);
   value = FKeySequence;
   return true;
+}
+
+String TDADataSetService::GetDBKeyList(const String& tableName, const String& indexName) {
+  TSQLObjectInfo table;
+  FDADataSet.GetSQLInfo().SplitObjectName(tableName, table);
+  Made<TDAMetaData> columns;
+  columns.SetConnection(FDADataSet.UsedConnection());
+  columns.SetTransaction(FDADataSet.GetUsedTransaction());
+  columns.SetMetaDataKind(u"IndexColumns");
+  columns.Restrictions().SetText(u"table_catalog=" + table.Catalog + u"\r\ntable_schema=" +
+                                 (table.Schema.empty() ? GetCurrentSchema() : table.Schema) +
+                                 u"\r\ntable_name=" + table.Name + u"\r\nindex_name=" + indexName +
+                                 u"\r\nunique=1");
+  String keys, index;
+  for (columns.Open(); !columns.Eof(); columns.Next()) {
+    const String own = columns.FieldByName(u"INDEX_SCHEMA").AsString() + u"." +
+                       columns.FieldByName(u"INDEX_NAME").AsString();
+    if (keys.empty()) index = own;
+    if (own != index) break;
+    Separated(keys, u";") += columns.FieldByName(u"COLUMN_NAME").AsString();
+  }
+  return keys;
 }
 
 void TDADataSetService::WriteFieldXMLAttributes(TField& field, const TFieldDesc& desc, const String& name,

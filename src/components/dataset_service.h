@@ -27,7 +27,8 @@ class TDADataSetService : public TDataSetService {
   virtual int GetRecCount() { return 0; }  // the rows of the whole result; 0 = not known
   virtual std::vector<TField*> GetHiddenFields() { return {}; }
   virtual String GetCurrentSchema() { return {}; }
-  virtual String GetDBKeyList(const String& /*tableName*/, const String& /*indexName*/) { return {}; }
+  // The columns of the table's first unique index, ";" between them; `indexName` empty: of any.
+  virtual String GetDBKeyList(const String& tableName, const String& indexName);
   virtual bool OpenNext() { RaiseNotSupported(); }  // the next result of the statement
   virtual bool NeedParamValuesOnPrepare() const { return false; }
 

@@ -369,7 +369,10 @@ void TMemData::SettleBatch(TUpdateAction action) {
 void TMemData::CommitUpdates() {
   const int filling = FRefreshIteration;
   if (GetUpdatesPending()) ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
-  if (FRefreshIteration != filling) return;
+  if (FRefreshIteration == filling) SettleApplied();
+}
+
+void TMemData::SettleApplied() {
   TCacheItem* previous = nullptr;
   bool settled = false;
   for (TCacheItem *entry = FCacheHead, *next; entry; entry = next) {

@@ -73,6 +73,7 @@ class TMemData : public TData {
   // answered with uaBatched before, too. Without this call an answer is for its own record only.
   void BatchSent() { FBatchSent = true; }
   void CommitUpdates() override;
+  void SettleApplied();  // forgets the changes that were applied; the others wait on
   void CancelUpdates() override;
   void RestoreUpdates() override;
   void RevertRecord() override;

@@ -22,6 +22,7 @@ class ComponentsTest : public testing::Test {
  protected:
   ComponentsTest() {
     SetEmployees(u"SELECT * FROM EMP", 60);
+    FServer.MetaData[u"indexcolumns"] = {};  // no table has a key
     FQuery.SetConnection(&FConnection);
     FStatement.SetConnection(&FConnection);
     FQuery.SetSQL(u"SELECT * FROM EMP");

@@ -1,0 +1,209 @@
+// TCustomDAConnection: statements, procedures, names of objects, and the cached updates of several datasets.
+#include <algorithm>
+
+#include "components/dataset.h"
+#include "components/metadata_dataset.h"
+
+namespace tervak {
+
+// --- Statements and procedures
+
+TCustomDASQL& TCustomDAConnection::InternalSQL() {
+  if (!FInternalSQL) FInternalSQL = CreateSQL();
+  FInternalSQL->Debug = Debug;
+  return *FInternalSQL;
+}
+
+Variant TCustomDAConnection::ExecuteInternalSQL() {
+  TDAParam* const result = FInternalSQL->FindResultParam();
+  if (result && result->DataType() == ftUnknown) result->SetDataType(ftString);
+  if (result && result->ParamType == ptUnknown) result->ParamType = ptOutput;
+  FInternalSQL->Execute();
+  return result ? result->Value() : Variant();
+}
+
+Variant TCustomDAConnection::ExecuteSQL(const String& text, const std::vector<Variant>& values) {
+  TCustomDASQL& statement = InternalSQL();
+  statement.SetSQL({});
+  statement.SetSQL(text);
+  for (size_t i = 0; i < std::min(values.size(), statement.Params().Count()); ++i)
+    statement.Params()[static_cast<int>(i)].SetValue(values[i]);
+  return ExecuteInternalSQL();
+}
+
+Variant TCustomDAConnection::ExecuteSQLNamed(const String& text, const TNamedValues& values) {
+  TCustomDASQL& statement = InternalSQL();
+  statement.SetSQL({});
+  statement.SetSQL(text);
+  for (const auto& [name, value] : values) statement.ParamByName(name).SetValue(value);
+  return ExecuteInternalSQL();
+}
+
+// The parameters that get no value keep their defaults.
+TDAParams& TCustomDAConnection::DescribeProcedure(const String& name) {
+  TCustomDASQL& statement = InternalSQL();
+  statement.SetSQL({});
+  statement.InternalCreateProcCall(name, true);
+  TDAParams& params = statement.Params();
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i)
+    if (params[i].ParamType <= ptInput) params[i].Bound = false;
+  return params;
+}
+
+Variant TCustomDAConnection::ExecuteStoredProc(const String& name, const std::vector<Variant>& values) {
+  TDAParams& params = DescribeProcedure(name);
+  auto value = values.begin();
+  for (int i = 0; i < static_cast<int>(params.Count()) && value != values.end(); ++i)
+    if (params[i].ParamType != ptResult) params[i].SetValue(*value++);
+  return ExecuteInternalSQL();
+}
+
+Variant TCustomDAConnection::ExecuteStoredProcNamed(const String& name, const TNamedValues& values) {
+  TDAParams& params = DescribeProcedure(name);
+  for (const auto& [param, value] : values) params.ParamByName(param).SetValue(value);
+  return ExecuteInternalSQL();
+}
+
+// --- Names
+
+// Calls `add` for every row of a kind of metadata. It gets a function that reads a column: "" when there is
+// none.
+template <class Add>
+void TCustomDAConnection::ListMetaData(const String& kind, const TStrings& restrictions, Add&& add) {
+  Made<TDAMetaData> rows;
+  rows.SetConnection(this);
+  rows.SetMetaDataKind(kind);
+  rows.Restrictions().Assign(restrictions);
+  const auto read = [&](const char16_t* column) {
+    TField* const field = rows.FindField(column);
+    return field ? field->AsString() : String();
+  };
+  const auto name = [&](const char16_t* column) {
+    const String text = read(column);
+    return text.empty() ? text : InternalConnection()->GetSQLInfo().QuoteIfNeed(text);
+  };
+  for (rows.Open(); !rows.Eof(); rows.Next()) add(read, name);
+}
+
+static String Qualified(const String& qualifier, const String& name) {
+  return qualifier.empty() ? name : qualifier + u"." + name;
+}
+
+TStrings TCustomDAConnection::GetTableNames(bool allTables, bool onlyTables) {
+  TStrings restrictions, list;
+  if (!allTables) restrictions.Add(u"SCOPE=LOCAL");
+  if (onlyTables) restrictions.Add(u"TABLE_TYPE=TABLE");
+  ListMetaData(u"Tables", restrictions, [&](auto&, auto& name) {
+    String table = name(u"TABLE_NAME");
+    if (allTables) table = Qualified(name(u"TABLE_CATALOG"), Qualified(name(u"TABLE_SCHEMA"), table));
+    list.Add(table);
+  });
+  return list;
+}
+
+TStrings TCustomDAConnection::GetStoredProcNames(bool allProcs) {
+  TStrings restrictions, list;
+  if (!allProcs) restrictions.Add(u"SCOPE=LOCAL");
+  ListMetaData(u"Procedures", restrictions, [&](auto& read, auto& name) {
+    String procedure = Qualified(name(u"PROCEDURE_PACKAGE"), name(u"PROCEDURE_NAME"));
+    if (allProcs)
+      procedure = Qualified(name(u"PROCEDURE_CATALOG"), Qualified(name(u"PROCEDURE_SCHEMA"), procedure));
+    if (const String overload = read(u"OVERLOAD"); !overload.empty()) procedure += u":" + overload;
+    list.Add(procedure);
+  });
+  return list;
+}
+
+TStrings TCustomDAConnection::GetDatabaseNames() {
+  TStrings list;
+  ListMetaData(u"Databases", {}, [&](auto& read, auto&) { list.Add(read(u"DATABASE_NAME")); });
+  return list;
+}
+
+TStrings TCustomDAConnection::GetFieldNames(const String& tableName) {
+  TStrings list;
+  ListMetaData(u"Columns", TStrings{u"SCOPE=LOCAL", u"TABLE_NAME=" + tableName},
+               [&](auto&, auto& name) { list.Add(name(u"COLUMN_NAME")); });
+  return list;
+}
+
+TStrings TCustomDAConnection::GetKeyFieldNames(const String& tableName) {
+  TStrings restrictions{u"SCOPE=LOCAL", u"TABLE_NAME=" + tableName}, list;
+  String constraint;
+  ListMetaData(u"Constraints", restrictions, [&](auto& read, auto&) {
+    if (read(u"CONSTRAINT_TYPE") == u"PRIMARY KEY") constraint = read(u"CONSTRAINT_NAME");
+  });
+  if (constraint.empty()) return list;
+  ListMetaData(u"ConstraintColumns", restrictions, [&](auto& read, auto& name) {
+    if (read(u"CONSTRAINT_NAME") == constraint) list.Add(name(u"COLUMN_NAME"));
+  });
+  return list;
+}
+
+// --- Cached updates
+
+void TCustomDAConnection::ApplyUpdates() {
+  std::vector<TCustomDADataSet*> dataSets;
+  ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) { dataSets.push_back(&dataSet); });
+  ApplyUpdates(dataSets);
+}
+
+void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dataSets) {
+  struct TUsed {
+    TDATransaction* Transaction;
+    bool Started = false;  // here
+  };
+  std::vector<TUsed> transactions;
+  std::vector<TCustomDADataSet*> cached;
+  for (TCustomDADataSet* dataSet : dataSets) {
+    if (dataSet->UsedConnection() != this)
+      DatabaseError(Format(u"Cannot update, %s is not owned by %s", dataSet->Name(), Name()));
+    if (!dataSet->Active() || !dataSet->CachedUpdates()) continue;
+    TDATransaction* const transaction = dataSet->GetUsedUpdateTransaction();
+    if (!transaction) throw Exception(u"Transaction not assigned");
+    cached.push_back(dataSet);
+    if (std::none_of(transactions.begin(), transactions.end(),
+                     [&](const TUsed& used) { return used.Transaction == transaction; }))
+      transactions.push_back({transaction});
+    // What was applied in a transaction that has ended is not taken back with this one.
+    if (!transaction->Active()) dataSet->RecordSet()->SettleApplied();
+  }
+  if (cached.empty()) return;
+
+  const auto end = [&](void (TDATransaction::*wholly)(), void (TDATransaction::*retaining)()) {
+    for (const TUsed& used : transactions)
+      if (used.Transaction->Active())
+        (used.Transaction->*(used.Started || !IsMultipleTransactionsSupported() ? wholly : retaining))();
+  };
+  RunWithFailOver(this, clConnectionApply, CanReconnect(), false, [&] {
+    try {
+      for (TUsed& used : transactions) {
+        if (used.Transaction->Active()) continue;
+        used.Transaction->StartTransaction();
+        used.Started = true;
+      }
+      for (TCustomDADataSet* dataSet : cached) {
+        struct TRestore {
+          TCustomDADataSet& DataSet;
+          const bool AutoCommit = DataSet.AutoCommit();
+          ~TRestore() { DataSet.SetAutoCommit(AutoCommit); }
+        };
+        const TRestore restore{*dataSet};
+        dataSet->SetAutoCommit(false);
+        dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
+      }
+      if (FAutoCommit) end(&TDATransaction::Commit, &TDATransaction::CommitRetaining);
+    } catch (const EFailOver&) {
+      for (TCustomDADataSet* dataSet : cached) dataSet->RecordSet()->RestoreUpdates();
+      throw;
+    } catch (...) {
+      Quietly([&] { end(&TDATransaction::Rollback, &TDATransaction::RollbackRetaining); });
+      for (TCustomDADataSet* dataSet : cached)
+        if (dataSet->Active()) dataSet->RecordSet()->RestoreUpdates();
+      throw;
+    }
+  });
+  for (TCustomDADataSet* dataSet : cached) dataSet->CommitUpdates();
+}
+
+}  // namespace tervak
