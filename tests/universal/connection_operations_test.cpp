@@ -1,0 +1,71 @@
+// What a connection does without a dataset or statement of the user's.
+#include "universal_fixture.h"
+
+namespace tervak {
+namespace {
+
+class TConnectionOperations : public TUniversalTest {
+ protected:
+  static String Joined(const TStrings& list) {
+    String text;
+    for (size_t i = 0; i < list.Count(); ++i) text += (i ? u"," : u"") + list[i];
+    return text;
+  }
+};
+
+TEST_F(TConnectionOperations, Statements) {
+  Server->Execute("create table ops (id number, t varchar2(20))");
+  EXPECT_TRUE(Connection.ExecuteSQL(u"insert into ops values (:a, :b)", {1, u"one", u"too many"}).IsEmpty());
+  Connection.ExecuteSQLNamed(u"insert into ops values (:a, :b)",
+                             {{u"b", u"two"}, {u"a", int64_t{4000000000}}});
+  EXPECT_EQ(Rows(u"select * from ops order by id"), u"1,one;4000000000,two");
+  EXPECT_EQ(Connection.ExecuteSQL(u"begin :result := 6 * :x; end;", {Variant(), 7}).ToInt32(), 42);
+  EXPECT_THROW(Connection.ExecuteSQLNamed(u"begin null; end;", {{u"x", 1}}), Exception);
+}
+
+TEST_F(TConnectionOperations, Procedures) {
+  Server->Execute(
+      "create function twice (n in number, m in number default 1) return number is begin return n * 2 * m; "
+      "end;");
+  EXPECT_EQ(Connection.ExecuteStoredProc(u"twice", {21}).ToInt32(), 42);
+  EXPECT_EQ(Connection.ExecuteStoredProcNamed(u"twice", {{u"m", 10}, {u"n", 1}}).ToInt32(), 20);
+}
+
+TEST_F(TConnectionOperations, Names) {
+  Server->Execute(
+      "create table \"Odd Name\" (\"First Key\" number, b number, c number, primary key (\"First Key\", b))");
+  const String tables = Joined(Connection.GetTableNames());
+  EXPECT_NE(tables.find(u"EMP"), String::npos);
+  EXPECT_NE(tables.find(u"\"Odd Name\""), String::npos);
+  EXPECT_NE(Joined(Connection.GetTableNames(true)).find(u"SCOTT.EMP"), String::npos);
+  EXPECT_EQ(Joined(Connection.GetFieldNames(u"DEPT")), u"DEPTNO,DNAME,LOC");
+  EXPECT_EQ(Joined(Connection.GetKeyFieldNames(u"\"Odd Name\"")), u"\"First Key\",B");
+  EXPECT_EQ(Connection.GetKeyFieldNames(u"SALGRADE").Count(), 0u);
+}
+
+TEST_F(TConnectionOperations, RecordCountIsKnownBeforeAllRowsAre) {
+  Query.SetSQL(u"select * from emp where sal > :sal order by ename for update");
+  Query.ParamByName(u"sal").SetAsInteger(1000);
+  Query.Options.QueryRecCount = true;
+  Query.SetFetchRows(3);
+  Query.Open();
+  EXPECT_EQ(Query.GetRecordCount(), 12);
+  EXPECT_EQ(Query.RecordSet()->FetchedRows(), 3);
+}
+
+TEST_F(TConnectionOperations, NextResults) {
+  Query.SetSQL(u"begin open :a for select dname from dept; open :b for select ename, job from emp; end;");
+  for (const char16_t* name : {u"a", u"b"}) {
+    Query.ParamByName(name).SetDataType(ftCursor);
+    Query.ParamByName(name).ParamType = ptOutput;
+  }
+  Query.Open();
+  EXPECT_EQ(Query.Fields().Count(), 1u);
+  EXPECT_TRUE(Query.Service()->OpenNext());
+  EXPECT_EQ(Query.Fields().Count(), 2u);
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"SMITH");
+  EXPECT_FALSE(Query.Service()->OpenNext());
+}
+
+}  // namespace
+}  // namespace tervak
