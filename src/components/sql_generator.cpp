@@ -46,6 +46,11 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
     if (FDataSet.InCacheProcessing()) return data.GetBlob(&field, oldBuf) != data.GetBlob(&field, newBuf);
     return data.GetBlob(&field, newBuf)->HasRollback();
   }
+  if (field.IsObject()) {  // by its attributes
+    for (const TFieldDesc* child : data.Fields())
+      if (child->ParentField() == &field && IsFieldModified(*child, oldBuf, newBuf)) return true;
+    return data.GetNull(&field, oldBuf) != data.GetNull(&field, newBuf);
+  }
   const bool wasNull = data.GetNull(&field, oldBuf), isNull = data.GetNull(&field, newBuf);
   if (wasNull || isNull) return wasNull != isNull;
   return data.CompareFieldValue(data.GetFieldValue(&field, oldBuf), &field, newBuf, vcBinary) != 0;

@@ -25,7 +25,8 @@ TFieldType TOraFieldTypeMap::GetFieldType(TDataTypeCode type) const {
   return type >= dtLabel && type <= dtNumber ? ftUnknown : TDAFieldTypeMap::GetFieldType(type);
 }
 
-TDataTypeCode TOraFieldTypeMap::GetDataType(TFieldType type, TDataTypeCode) const {
+TDataTypeCode TOraFieldTypeMap::GetDataType(TFieldType type, TDataTypeCode subType) const {
+  if (type == ftWideString && subType == dtXML) return dtXML;
   switch (type) {
     case ftOraBlob:
       return dtOraBlob;

@@ -79,7 +79,13 @@ void TOraDataSetUpdater::Execute(TRequest& request) {
     const auto* const desc =
         command ? static_cast<TOraParamDesc*>(command->Params.FindParam(param.Name)) : nullptr;
     if (param.ParamType == ptInputOutput && desc && !desc->CanBeOutput) param.ParamType = ptInput;
-    if (!param.IsObject() || request.IsOwn == false) continue;
+    if (!param.IsObject() || !request.IsOwn) continue;
+    if (param.SubDataType == dtXML) {  // a memo in the record, a value of its own kind for the server
+      param.SetDataType(ftWideString);
+      param.SubDataType = dtXML;
+      param.Size = 0;
+      continue;
+    }
     // A LOB that was not read yet is about to be emptied on the server.
     if (auto* const lob = dynamic_cast<TOraLob*>(param.GetParamObject()); lob && lob->NeedsRead()) {
       lob->SetCached(true);

@@ -15,7 +15,8 @@ bool TUniParam::IsBlobDataType(TFieldType type) const {
 }
 
 bool TUniParam::IsObjectDataType(TFieldType type) const {
-  return type == ftCursor || TDAParam::IsObjectDataType(type);
+  return type == ftCursor || type == ftADT || type == ftArray || type == ftDataSet ||
+         TDAParam::IsObjectDataType(type);
 }
 
 bool TUniParam::NeedBlobUnicode() {

@@ -300,5 +300,26 @@ TEST_F(TUpdateTest, RowsWithoutAKeyAreFoundByTheirRowId) {
   EXPECT_EQ(Stored(), u"a,2;a,1;c,");
 }
 
+TEST_F(TUpdateTest, ObjectsAreWrittenWhole) {
+  Server->Execute("create type place_t as object (street varchar2(30), code char(5))");
+  OpenTable(u"id number(4) primary key, place place_t", {"1, place_t('Elm Street', 'A1')", "2, null"});
+  Query.Edit();
+  Set(u"ID", 3);
+  Query.Post();
+  Query.Edit();
+  Set(u"PLACE.STREET", u"Oak Street");
+  Query.Post();
+  EXPECT_EQ(Sent("UPDATE").size(), 2u);
+  Query.Next();
+  Query.Edit();
+  Set(u"PLACE.CODE", u"B2");
+  Query.Post();
+  EXPECT_EQ(Stored(), u"2,,B2;3,Oak Street,A1");
+  Query.Close();
+  Server->Execute("drop table t");
+  Server->Execute("drop type place_t");
+  Server->Execute("create table t (n number)");
+}
+
 }  // namespace
 }  // namespace tervak
