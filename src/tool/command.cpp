@@ -19,8 +19,9 @@ void RunCommand(TCommand& command, TLogger& logger, const String& text) {
       message = FromUtf8(e.what());
     }
     logger.Log(message);
-  } catch (const Exception& e) {  // the log file cannot be written
-    TConsole::Get().WriteLine(message.empty() ? e.Message() : message + u"\r\n" + e.Message());
+  } catch (const Exception& e) {  // the log file cannot be written; an echo has come before that
+    if (!logger.Echo()) TConsole::Get().WriteLine(message);
+    if (e.Message() != message) TConsole::Get().WriteLine(e.Message());
   }
 }
 

@@ -28,11 +28,29 @@ bool IsBlock(StringView lower) {
   return BeginsWithWord(lower, u"begin") || BeginsWithWord(lower, u"declare");
 }
 
-// A block that is whole on one line: it closes with END; or END name;, and that END is its own, not one of a
-// loop, a condition or a subprogram declared in it.
-bool IsWholeBlock(StringView lower) {
-  if (!IsBlock(lower) || !lower.ends_with(u';')) return false;
-  int open = 0, subprograms = 0, blocks = 0;
+// What a line that begins a unit of PL/SQL tells of it.
+enum class TUnit { None, Block, Subprogram, Package };
+
+TUnit UnitOf(StringView lower) {
+  if (IsBlock(lower)) return TUnit::Block;
+  if (!BeginsWithWord(lower, u"create")) return TUnit::None;
+  const std::vector<String> words = SplitTokens(lower);
+  for (size_t i = 1; i < words.size(); ++i) {
+    const String& word = words[i];
+    if (word == u"or" || word == u"replace" || word == u"editionable" || word == u"noneditionable") continue;
+    if (word == u"trigger") return TUnit::Block;
+    if (word == u"procedure" || word == u"function") return TUnit::Subprogram;
+    const bool body = word == u"type" && i + 1 < words.size() && words[i + 1] == u"body";
+    return word == u"package" || body ? TUnit::Package : TUnit::None;
+  }
+  return TUnit::None;
+}
+
+// Whether a unit is whole on one line: it closes with END; or END name;, and that END is its own, not one of
+// a loop, a condition or a subprogram declared in it.
+bool IsWholeUnit(TUnit unit, StringView lower) {
+  if (!lower.ends_with(u';')) return false;
+  int open = unit == TUnit::Package, bodies = 0, subprograms = 0;
   bool ended = false;  // the text stands behind a closing END and perhaps its name
   for (size_t i = 0; i < lower.size();) {
     if (lower[i] == u'\'') {
@@ -47,21 +65,24 @@ bool IsWholeBlock(StringView lower) {
     }
     StringView word = lower.substr(start, i - start);
     if (word == u"procedure" || word == u"function") ++subprograms;
-    if (word == u"begin") ++open, ++blocks;
+    if (word == u"begin") ++open, ++bodies;
+    if (word == u"case") ++open;
     if (word == u"end") {
       String next = TrimLeft(lower.substr(i));
-      if (BeginsWithWord(next, u"if") || BeginsWithWord(next, u"loop") || BeginsWithWord(next, u"case")) {
+      const bool ofCase = BeginsWithWord(next, u"case");
+      if (ofCase || BeginsWithWord(next, u"if") || BeginsWithWord(next, u"loop")) {
         i = lower.size() - next.size() + next.find_first_of(u" ;");
+        open -= ofCase;
         ended = false;
         continue;
       }
       --open;
-      String rest = next;
-      while (!rest.empty() && IsWordChar(rest[0])) rest.erase(0, 1);
-      ended = Trim(rest) == u";";
+      while (!next.empty() && IsWordChar(next[0])) next.erase(0, 1);
+      ended = Trim(next) == u";";
     }
   }
-  return ended && open <= 0 && blocks > subprograms;
+  const bool hasOwnBody = unit == TUnit::Package || bodies > subprograms - (unit == TUnit::Subprogram);
+  return ended && open == 0 && hasOwnBody;
 }
 
 using Make = std::unique_ptr<TCommand> (*)();
@@ -119,14 +140,14 @@ bool TCommandHandler::UsesSlashTerminator() const {
 
 void TCommandHandler::HandleLine(const String& line) {
   const String lower = AnsiLowerCase(line);
-  const bool first = Trim(FStatement).empty();
+  const TUnit unit = Trim(FStatement).empty() ? UnitOf(lower) : TUnit::None;
   bool ends;
   size_t dropped = 1;
   if (UsesSlashTerminator()) {
     ends = EndsWith(line, u"/") && !EndsWith(line, u"*/");
-  } else if (first && IsBlock(lower)) {
-    ends = IsWholeBlock(lower);
-    dropped = 0;  // a block keeps its last ";"
+  } else if (unit != TUnit::None) {
+    ends = IsWholeUnit(unit, lower);
+    dropped = 0;  // it keeps its last ";"
   } else {
     ends = EndsWith(line, u";");
   }

@@ -9,6 +9,7 @@ class TLogger {
  public:
   void SetLogFile(String name) { FLogFile = std::move(name); }
   void SetEcho(bool echo) { FEcho = echo; }
+  bool Echo() const { return FEcho; }
   void Log(const String& message);  // raises when the log file cannot be written
   void Trace(const String&) {}
 

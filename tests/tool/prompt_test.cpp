@@ -47,6 +47,13 @@ TEST_F(PromptTest, GathersLinesUntilTheTerminator) {
       {"a named end", {"declare n int; begin n := 1; end main;"}, 1},
       {"an inner end does not end a block", {"begin if a then b; end if;", "end;", "/"}, 1},
       {"nor does a subprogram's", {"declare procedure p is begin null; end;", "begin p; end;", "/"}, 1},
+      {"nor does a CASE expression's", {"begin n := case when a then b end;", "end;", "/"}, 1},
+      {"a whole procedure on one line", {"create procedure p is begin null; end;"}, 1},
+      {"a procedure whose first line ends with ;",
+       {"create or replace procedure p is n int;", "begin delete from t; end;", "/"},
+       1},
+      {"a package on one line", {"create package p is procedure a; end p;", "select 1 from dual;"}, 2},
+      {"a table on one line", {"create table t (a int);"}, 1},
       {"exit in any case", {"EXIT", "select 1 from dual;"}, 0},
   };
   for (auto& c : cases) EXPECT_EQ(Count(Run(c.lines), kNotLoggedOn), c.statements) << c.what;
@@ -88,8 +95,8 @@ TEST_F(PromptTest, ACommandThatRaisesDoesNotEndTheLoop) {
   TLogger logger;
   logger.SetLogFile(u"/nonexistent/folder/log");
   RunCommand(failing, logger, u"");
-  EXPECT_THAT(Written, HasSubstr("ORA-00001"));
-  EXPECT_THAT(Written, HasSubstr("/nonexistent/folder/log"));
+  EXPECT_EQ(Count(Written, "ORA-00001"), 1);
+  EXPECT_EQ(Count(Written, "/nonexistent/folder/log"), 1);
 }
 
 TEST_F(PromptTest, OneShotRunMasksThePasswordOnly) {
