@@ -97,12 +97,13 @@ uint32_t ParseTimeFractions(StringView text, const TFormatSettings& settings, in
   if (at == StringView::npos) return 0;
   ++at;
   while (at < text.size() && IsDigit(text[at])) ++at;
+  const int wanted = std::min(fractionDigits, 9);
   uint32_t result = 0;
   int digits = 0;
-  for (++at; at < text.size() && IsDigit(text[at]) && digits < 9; ++at, ++digits)
+  for (++at; at < text.size() && IsDigit(text[at]) && digits < wanted; ++at, ++digits)
     result = result * 10 + (text[at] - u'0');
   if (digits == 0) return 0;
-  for (; digits < std::min(fractionDigits, 9); ++digits) result *= 10;
+  for (; digits < wanted; ++digits) result *= 10;
   return result;
 }
 

@@ -255,8 +255,10 @@ String Variant::ToString() const {
       return SQLTimeStampToStr({}, std::get<TSQLTimeStamp>(FValue));
     case varSQLTimeStampOffset: {
       const auto& v = std::get<TSQLTimeStampOffset>(FValue);
-      return SQLTimeStampToStr({}, LocalPart(v)) + Format(u" %s%.2d:%.2d", v.TimeZoneHour < 0 ? u"-" : u"+",
-                                                          std::abs(v.TimeZoneHour), v.TimeZoneMinute);
+      const bool west = v.TimeZoneHour < 0 || v.TimeZoneMinute < 0;
+      return SQLTimeStampToStr({}, LocalPart(v)) + Format(u" %s%.2d:%.2d", west ? u"-" : u"+",
+                                                          std::abs(v.TimeZoneHour),
+                                                          std::abs(v.TimeZoneMinute));
     }
     default:
       if (IsOrdinal()) return IntToStr(std::get<int64_t>(FValue));

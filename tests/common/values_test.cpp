@@ -60,6 +60,10 @@ TEST(TimeStampOffset, ParsesAndConvertsToUtc) {
             0);
   EXPECT_THROW(StrToSQLTimeStampOffset(u"2021-01-01 01:00:00 +15:00", 3), EConvertError);
   EXPECT_EQ(ParseTimeFractions(u"2021-01-01 01:02:03.12", FormatSettings, 6), 120000u);
+  // Less than a millisecond is none, not so many of them.
+  EXPECT_EQ(StrToSQLTimeStampOffset(u"2021-01-01 01:02:03.0001234 +02:00", 3).Fractions, 0u);
+  EXPECT_EQ(Variant(StrToSQLTimeStampOffset(u"2021-03-04 05:06:07 -00:30", 3)).ToString(),
+            u"2021-03-04 05:06:07 -00:30");
 }
 
 TEST(Helpers, HexGuidHashAndEquality) {
