@@ -58,7 +58,7 @@ class TDataSet : public TComponent {
   bool Active() const { return FState != dsInactive && FState != dsOpening; }
   virtual void SetActive(bool value);
   void Open() { SetActive(true); }
-  void Close() { SetActive(false); }
+  void Close() { SetActive(false); }  // an edit that was not posted is lost
   TDataSetState State() const { return FState; }
 
   // --- Moving. Each first ends an edit: posts a modified record, cancels an unmodified one.

@@ -1,4 +1,5 @@
 // How the field classes read and write their values.
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -155,7 +156,9 @@ bool TRealFieldOf<T, Type>::ReadText(String& into) {
     return false;
   }
   // Most columns hold whole numbers; their text needs no memory of its own.
-  if (value == std::trunc(value) && std::fabs(value) < std::pow(10.0, std::min(Precision, 15)))
+  static constexpr double limits[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                      1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+  if (value == std::trunc(value) && std::fabs(value) < limits[std::clamp(Precision, 0, 15)])
     PutInteger(into, static_cast<int64_t>(value));
   else
     into = FloatToStr(value, Precision);
