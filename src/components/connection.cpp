@@ -73,6 +73,7 @@ void TCustomDAConnection::AssignTo(TPersistent& target) const {
   other->AfterDisconnect = AfterDisconnect;
   other->OnLogin = OnLogin;
   other->OnError = OnError;
+  other->SetConnectDialog(FConnectDialog);
   other->SetIOHandler(FIOHandler);
 }
 

@@ -29,7 +29,13 @@ TConnectString ParseConnectString(StringView text) {
       pos = text.find(u'"', pos + 1);
       if (pos != StringView::npos) ++pos;
     } else {
-      pos = text.find_first_of(part <= kPassword ? u" \"/@" : u" \"", pos);
+      const size_t end = std::min(text.find_first_of(u" \"", pos), text.size());
+      pos = part <= kPassword ? text.find_first_of(u"/@", pos) : end;
+      // A password may hold both characters: the last "@" of the word begins the server.
+      if (const size_t at = text.substr(0, end).rfind(u'@');
+          part == kPassword && at != text.npos && at > start)
+        pos = at;
+      pos = std::min(pos, end);
     }
     pos = std::min(pos, text.size());
     const String token(text.substr(start, pos - start));

@@ -1,4 +1,5 @@
 #include <bit>
+#include <optional>
 
 #include "runtime/console.h"
 #include "tool/block_text_reader.h"
@@ -33,6 +34,10 @@ class TSqlLoader {
     FHeader = params.Yes(u"header");
     FTable = params.Value(u"table");
     FSchema = params.Value(u"schema");
+    if (const size_t dot = FTable.find(u'.'); FSchema.empty() && dot != String::npos) {
+      FSchema = FTable.substr(0, dot);
+      FTable.erase(0, dot + 1);
+    }
     if (FSchema.empty()) FSchema = FData.Connection.Username();
     FDataFile = params.Value(u"datafile");
     FBadFile = params.Value(u"badfile");
@@ -69,6 +74,7 @@ class TSqlLoader {
   bool TooManyErrors() const { return FMaxErrors > 0 && FErrors > FMaxErrors; }
   void AddToBatch(AnsiView line);
   void SendBatch();
+  void Report(const String& message);  // in the middle of the load
   void Reject(AnsiView line, const String& error);
   void Commit();
 
@@ -87,8 +93,10 @@ class TSqlLoader {
   std::vector<AnsiString> FBatch;  // the lines that wait in the parameters
   int FWaiting = 0;
   size_t FLongestField = 0;  // of those
+  std::optional<TProgress> FProgress;
   int FErrors = 0;
   int64_t FInserted = 0, FCommitted = 0;  // lines
+  bool FCommitting = false;
 };
 
 void TSqlLoader::ReadColumns() {
@@ -163,7 +171,9 @@ void TSqlLoader::Prepare() {
 }
 
 void TSqlLoader::Commit() {
+  FCommitting = true;
   FData.Connection.Commit();
+  FCommitting = false;
   FCommitted = FInserted;
 }
 
@@ -171,6 +181,10 @@ bool TSqlLoader::Run() {
   FCommand.GetLogger()->SetEcho(true);
   FNullText = WideToAnsi(FNullIf);
   FNullTextLower = WideToAnsi(AnsiLowerCase(FNullIf));
+  const auto report =
+      [&](const String& message) {  // on the console, even when the log file cannot be written
+        Quietly([&] { FCommand.Log(message); });
+      };
   bool loaded = false;
   try {
     loaded = LoadLines();
@@ -178,14 +192,17 @@ bool TSqlLoader::Run() {
     Quietly([&] {
       if (FData.Connection.GetInTransaction()) FData.Connection.Rollback();
     });
-    FCommand.Log(e.Message());
-    if (FCommitted < FInserted)
-      FCommand.Log(
-          Format(u"%d records were taken back, %d had been committed.", FInserted - FCommitted, FCommitted));
+    FProgress.reset();
+    report(e.Message());
+    // A server that is lost before it answers may have committed.
+    const bool doubtful = FCommitting && !FData.Connected();
+    if (FInserted > 0)
+      report(Format(u"%d records %s taken back, %d had been committed.", FInserted - FCommitted,
+                    doubtful ? u"may have been" : u"were", FCommitted));
   }
   FData.Query.Close();
   FData.Query.SetAutoCommit(true);
-  FCommand.Log(loaded ? u"Load succeeded." : u"Load failed.");
+  report(loaded ? u"Load succeeded." : u"Load failed.");
   return loaded;
 }
 
@@ -196,7 +213,7 @@ bool TSqlLoader::LoadLines() {
   TBlockTextReader reader(FDataFile, TFileEncoding::Ansi);
   if (!FBadFile.empty() && FileExists(FBadFile)) DeleteFile(FBadFile);
   const int skipped = FHeader ? 1 : 0;
-  TProgress progress(GetFileLineCount(FDataFile).LineCount - skipped);
+  FProgress.emplace(GetFileLineCount(FDataFile).LineCount - skipped);
   FData.Connection.StartTransaction();
   if (FLoadType == TLoadType::Replace) FData.Run(u"delete from " + FData.TableReference(FSchema, FTable));
   Prepare();
@@ -209,23 +226,24 @@ bool TSqlLoader::LoadLines() {
     AddToBatch(line);
     if (FWaiting < FBatchSize && done % FBuffer != 0) continue;
     SendBatch();
-    progress.Step(done);
+    FProgress->Step(done);
     if (done % FBuffer == 0 && !TooManyErrors()) {
       Commit();
       FData.Connection.StartTransaction();
     }
   }
   SendBatch();
-  const bool complete = !TooManyErrors() || !reader.NextBytes(line);
-  if (!complete) FCommand.Log(u"Maxinum error count exceeded.");
-  progress.Finish(done);
+  const int64_t tried = FInserted + FErrors;  // lines of the last batch may be left
+  const bool complete = !TooManyErrors() || (tried == done && !reader.NextBytes(line));
+  if (!complete) Report(u"Maxinum error count exceeded.");
+  FProgress->Finish(tried);
   if (FLoadType == TLoadType::Replace && FInserted == 0 && FErrors > 0) {
     FData.Connection.Rollback();
     FCommand.Log(u"No record could be loaded; the table is as it was.");
     return false;
   }
   Commit();
-  FCommand.Log(Format(u"%d records", done));
+  FCommand.Log(Format(u"%d records", tried));
   return complete;
 }
 
@@ -233,7 +251,7 @@ void TSqlLoader::AddToBatch(AnsiView line) {
   if (SplitDelimited(line, FDelimiter, FQuote, FFields) < FColumns.size()) {
     SendBatch();
     if (TooManyErrors()) return;
-    FCommand.Log(u"Field data is not enough:  " + AnsiToWide(line));
+    Report(u"Field data is not enough:  " + AnsiToWide(line));
     ++FErrors;
     return;
   }
@@ -277,9 +295,14 @@ void TSqlLoader::SendBatch() {
   }
 }
 
+void TSqlLoader::Report(const String& message) {
+  FProgress->EndLine();
+  FCommand.Log(message);
+}
+
 void TSqlLoader::Reject(AnsiView line, const String& error) {
   ++FErrors;
-  FCommand.Log(u"sql  : " + FData.Query.GetFinalSQL());
+  Report(u"sql  : " + FData.Query.GetFinalSQL());
   FCommand.Log(u"data : " + AnsiToWide(line));
   FCommand.Log(u"error: " + error);
   if (FBadFile.empty()) return;

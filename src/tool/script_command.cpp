@@ -3,20 +3,6 @@
 #include "tool/data_operator.h"
 
 namespace tervak {
-namespace {
-
-// A CONNECT line of a script carries a password.
-String MaskConnect(const String& statement) {
-  const String lower = AnsiLowerCase(statement);
-  if (!StartsWith(lower, u"conn")) return statement;
-  const size_t at = statement.find_first_of(u" \t\r\n");
-  if (at == String::npos) return statement;
-  const size_t start = statement.find_first_not_of(u" \t\r\n", at);
-  return start == String::npos ? statement : statement.substr(0, start) + MaskLogon(statement.substr(start));
-}
-
-}  // namespace
-
 void TScriptCmd::Execute(const String& text) {
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before run script.");
@@ -32,7 +18,7 @@ void TScriptCmd::Execute(const String& text) {
       RunCommand(command, *GetLogger(), sql);
       continue;
     }
-    Log(MaskConnect(sql));
+    Log(MaskConnects(sql));
     try {
       statement.Execute();
       Log(u"Script executed");

@@ -147,7 +147,7 @@ void TSqlCmd::Execute(const String& text) {
                          : EndsWith(lower, u"/1h") ? THeader::Once
                                                    : THeader::Every10Rows;
   const String sql = header == THeader::Every10Rows ? text : text.substr(0, text.size() - 3);
-  Log(sql);
+  Log(MaskConnects(sql));
   GetLogger()->SetEcho(true);
   TConsole::Get().WriteLine();
 

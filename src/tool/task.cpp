@@ -48,12 +48,18 @@ void TProgress::Advance(int64_t done) {
     Draw(done);
   else
     TConsole::Get().Write(u".");
+  FLineOpen = true;
   TConsole::Get().Flush();
+}
+
+void TProgress::EndLine() {
+  if (std::exchange(FLineOpen, false)) TConsole::Get().WriteLine();
 }
 
 void TProgress::Finish(int64_t done) {
   FPercent = Percent(done, FTotal);
   if (TConsole::Get().IsTerminal()) Draw(done);
+  FLineOpen = false;
   TConsole::Get().WriteLine();
 }
 

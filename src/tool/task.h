@@ -33,9 +33,13 @@ String QuoteText(const String& value);      // "chr(34)" too
 class TProgress {
  public:
   explicit TProgress(int64_t total);
+  ~TProgress() {
+    Quietly([&] { EndLine(); });
+  }
   void Step(int64_t done) {
     if (done >= FNextDone) Advance(done);
   }
+  void EndLine();             // other text follows
   void Finish(int64_t done);  // draws the line a last time
   double Elapsed() const;     // milliseconds
 
@@ -46,6 +50,7 @@ class TProgress {
   int64_t FTotal;
   int64_t FNextDone;  // where the next whole percent begins
   int FPercent = 0;
+  bool FLineOpen = false;
   uint32_t FStart;
 };
 

@@ -24,9 +24,13 @@ TToken NextToken(StringView text, size_t i) {
       token += text[i++];
       continue;
     }
-    size_t close = std::min(text.find(u'"', i + 1), text.size());
-    token += text.substr(i + 1, close - i - 1);
-    i = std::min(close + 1, text.size());
+    for (bool open = true; open;) {
+      const size_t close = std::min(text.find(u'"', i + 1), text.size());
+      token += text.substr(i + 1, close - i - 1);
+      i = std::min(close + 1, text.size());
+      open = at(i) == u'"';  // a doubled one stands for itself
+      if (open) token += u'"';
+    }
   }
   return {std::move(token), i};
 }
@@ -41,9 +45,13 @@ String JoinTokens(const std::vector<String>& tokens) {
   String line;
   for (const String& token : tokens) {
     if (!line.empty()) line += u' ';
-    bool blank = false;
-    for (char16_t c : token) blank |= c <= u' ';
-    line += blank ? u'"' + token + u'"' : token;
+    bool special = false;
+    for (char16_t c : token) special |= c <= u' ' || c == u'"';
+    // name="value" is as one types it at the prompt.
+    const size_t quote = token.find(u'"');
+    const bool typed = quote != String::npos && quote > 0 && token[quote - 1] == u'=' &&
+                       quote + 1 < token.size() && token.find(u'"', quote + 1) == token.size() - 1;
+    line += special && !typed ? QuotedStr(token, u'"') : token;
   }
   return line;
 }
@@ -209,6 +217,22 @@ String MaskLogon(const String& text) {
   String user = credentials.substr(0, slash);
   if (user.size() > 1) user.replace(1, String::npos, user.size() - 1, u'*');
   return user + u"/******" + (at == String::npos ? String() : text.substr(at));
+}
+
+String MaskConnects(const String& text) {
+  const String lower = LowerCase(text);
+  String shown;
+  size_t done = 0;
+  for (size_t at = lower.find(u"conn"); at != String::npos; at = lower.find(u"conn", at + 1)) {
+    const size_t word = at + (lower.compare(at, 7, u"connect") == 0 ? 7 : 4);
+    const size_t logon = lower.find_first_not_of(u" \t", word);
+    if (at < done || logon == String::npos || logon == word) continue;
+    if (StartsWith(StringView(lower).substr(logon), u"by ")) continue;  // of a query
+    const size_t end = std::min(text.find_first_of(u"\r\n", logon), text.size());
+    shown += text.substr(done, logon - done) + MaskLogon(text.substr(logon, end - logon));
+    done = end;
+  }
+  return shown + text.substr(done);
 }
 
 String MillisecondsToText(double ms) {

@@ -44,7 +44,8 @@ struct TLogon {
   String User, Password, Server;
 };
 TLogon SplitLogon(const String& text);
-String MaskLogon(const String& text);  // s****/******@server
+String MaskLogon(const String& text);     // s****/******@server
+String MaskConnects(const String& text);  // the logons behind CONNECT in statements or comments
 
 // --- Times.
 String MillisecondsToText(double ms);                     // 0 h  1 m  2 s

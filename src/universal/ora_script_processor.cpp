@@ -151,7 +151,7 @@ void TOraScriptProcessor::Connect(const String& sql) {
   if (!connection) throw EDatabaseError(u"Connection is not defined");
   connection->SetUsername(arguments.User);
   connection->SetPassword(arguments.Password);
-  connection->SetServer(arguments.Server);
+  if (!arguments.Server.empty()) connection->SetServer(arguments.Server);  // else another user there
   const TOption* mode = connection->GetProvider().GetOptions(okConnection).FindOption(u"ConnectMode");
   connection->SpecificOptions.SetValue(mode->Name, mode->ValueToStr(int{arguments.ConnectMode}));
   connection->Connect();

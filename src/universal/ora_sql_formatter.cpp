@@ -49,8 +49,8 @@ StringView PerDay(const String& datePart) {
 String DateAdd(const String& datePart, const String& number, const String& date) {
   if (datePart == u"year") return u" ADD_MONTHS(" + date + u", (" + number + u")*12)";
   if (datePart == u"month") return u" ADD_MONTHS(" + date + u", " + number + u")";
-  if (datePart == u"day") return date + u" + " + number;
-  return Format(u"%s + (%s)/%s", date, number, PerDay(datePart));
+  if (datePart == u"day") return u"(" + date + u" + " + number + u")";
+  return Format(u"(%s + (%s)/%s)", date, number, PerDay(datePart));
 }
 
 String DateDiff(const String& datePart, const String& start, const String& end) {

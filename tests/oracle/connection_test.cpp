@@ -194,6 +194,7 @@ TEST(ConnectString, Parts) {
       {u"  scott / tiger @ orcl as sysdba", u"scott", u"tiger", u"orcl", cmSysDBA},
       {u"sys/pw@host:1521/svc AS SYSKM", u"sys", u"pw", u"host:1521/svc", cmSysKM},
       {u"scott@orcl", u"scott", u"", u"orcl", cmNormal},
+      {u"scott/p@ss/word@orcl", u"scott", u"p@ss/word", u"orcl", cmNormal},
       {u"/@orcl", u"", u"", u"orcl", cmNormal},
       {u"\"Scott\"/\"a b/@\"@orcl", u"\"Scott\"", u"a b/@", u"orcl", cmNormal},
       {u"scott/tiger AS SYSDBA extra", u"scott", u"tiger", u"", cmSysDBA},

@@ -1,6 +1,8 @@
 // The commands as a user types them, against the stand-in server.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -100,12 +102,13 @@ TEST_F(SessionTest, Scripts) {
   Write("s.sql",
         "rem don't stop\ncreate table s (n number);\ninsert into s values (1);\ninsert into nosuch values "
         "(1);\n"
-        "connect scott/tiger@" +
+        "/* again */ connect scott/tiger@" +
             Server.Address() + "\nselect n from s;\n");
   Run({"@" + File("s.sql") + ";"});
   EXPECT_THAT(Written, HasSubstr("insert into s values (1)\nScript executed\n\n"));
   EXPECT_THAT(Written, HasSubstr("ORA-00942"));
   EXPECT_THAT(Written, HasSubstr("connect s****/******@"));
+  EXPECT_THAT(Written, Not(HasSubstr("tiger")));
   EXPECT_THAT(Written, HasSubstr("1 rows selected"));
   EXPECT_THAT(Run({"@nosuch.sql;"}), HasSubstr("File \"nosuch.sql\" not exists"));
 }
@@ -157,6 +160,50 @@ TEST_F(SessionTest, LinesThatTheServerRefuses) {
   Run({load + " errors=1 loadtype=replace;"});
   EXPECT_THAT(Written, HasSubstr("Maxinum error count exceeded.\n\n4 records\nLoad failed."));
   EXPECT_THAT(Select("listagg(n, ';') within group (order by n) l from t"), HasSubstr("1;3"));
+
+  Write("in", "1,a\nbad,b\nbad,c\n4,d\n");  // the limit is reached before the last line
+  Run({load + " errors=1;"});
+  EXPECT_THAT(Written, HasSubstr("Maxinum error count exceeded.\n\n3 records\nLoad failed."));
+}
+
+TEST_F(SessionTest, ALoadThatBreaksOffTellsWhatIsIn) {
+  Server.Execute("create table t (n number)");
+  AnsiString lines;
+  for (int i = 0; i < 5000; ++i) lines += "1\n";
+  Write("in", lines);
+  StandInServer::Faults faults;
+  faults.cutAfterBytes = 8000;
+  Server.SetFaults(faults);
+  Run({"connect scott/tiger@" + Server.Address() + ";",
+       "load table=t delimiter=, buffer=10 datafile=" + File("in") + ";"});
+  EXPECT_THAT(Written, HasSubstr("\nORA-03113"));
+  Server.SetFaults({});
+  const size_t at = Written.find("10 records may have been taken back, ");  // the answer to a commit was lost
+  ASSERT_NE(at, AnsiString::npos) << Written;
+  const int committed = std::stoi(Written.substr(at + 37));
+  Run({"connect scott/tiger@" + Server.Address() + ";"});
+  EXPECT_THAT(Select("count(*) c from t"),
+              ::testing::AnyOf(HasSubstr("\n" + std::to_string(committed) + " "),
+                               HasSubstr("\n" + std::to_string(committed + 10) + " ")));
+}
+
+TEST_F(SessionTest, AFullDiskUnderTheLogFileEndsTheLoad) {
+  Server.Execute("create table t (n number)");
+  AnsiString lines = "1\n";
+  for (int i = 0; i < 500; ++i) lines += AnsiString(200, 'x') + "\n";
+  Write("in", lines);
+  ::signal(SIGXFSZ, SIG_IGN);
+  rlimit before;
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small = {100000, before.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &small);
+  RunTervak({u"tervak", u"userid=scott/tiger@" + FromUtf8(Server.Address()), u"log=" + FromUtf8(File("log")),
+             u"task=load", u"table=t", u"delimiter=,", u"errors=0", u"quit=y",
+             u"datafile=" + FromUtf8(File("in"))});
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_THAT(Written, HasSubstr("1 records were taken back, 0 had been committed.\nLoad failed."));
+  Run({"insert into t values (2);", "connect scott/tiger@" + Server.Address() + ";"});
+  EXPECT_THAT(Select("n from t"), HasSubstr("\n2 "));  // what is typed afterwards is committed
 }
 
 TEST_F(SessionTest, AReplacingLoadThatBringsNothingInLeavesTheTable) {

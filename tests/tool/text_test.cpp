@@ -33,6 +33,10 @@ TEST(CommandLine, TokensSurviveJoining) {
               ElementsAre(u"load", u"table=t", u"delimiter=|", u"format=yyyy mm"));
   std::vector<String> arguments = {u"/usr/bin/tervak", u"sql=select 1 from dual", u"quit=y"};
   EXPECT_EQ(SplitTokens(JoinTokens(arguments)), arguments);
+  arguments = {u"tervak", u"quote=\"", u"query=select \"Id\" from t", u"where=\"A\"=\"B\""};
+  EXPECT_EQ(SplitTokens(JoinTokens(arguments)), arguments);
+  EXPECT_THAT(SplitTokens(JoinTokens({u"delimiter=\"|\"", u"format=\"yyyy mm\""})),
+              ElementsAre(u"delimiter=|", u"format=yyyy mm"));
 }
 
 TEST(Logon, SplitsAtTheFirstSlashAndTheLastAt) {

@@ -83,6 +83,9 @@ TEST_F(ScriptTest, RunsStatementsAndCommands) {
   Script.Execute();
   EXPECT_EQ(Connection.Username(), u"hr");
   EXPECT_FALSE(Connection.Connected());
+  Script.SetSQL(u"connect scott/tiger");  // where it was before
+  Script.Execute();
+  EXPECT_TRUE(Connection.Connected());
 }
 
 TEST_F(ScriptTest, HandlersDecideAboutErrors) {

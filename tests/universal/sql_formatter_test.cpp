@@ -25,7 +25,7 @@ TEST(SqlFormatter, TranslatesEscapes) {
       {u"{fn USER} {fn USER()}", u"USER USER"},
       {u"{date '2024-01-31'}", u"TO_DATE('2024-01-31', 'yyyy-mm-dd')"},
       {u"{fn TODATE('2024-01-31 13:00:00')}", u"TO_DATE('2024-01-31 13:00:00', 'yyyy-mm-dd hh24:mi:ss')"},
-      {u"{fn DATEADD(hour,2,d)}", u"d + (2)/24"},
+      {u"x - {fn DATEADD(hour,2,d)} - {fn DATEADD(day,1,d)}", u"x - (d + (2)/24) - (d + 1)"},
       {u"10 - {fn DATEDIFF(minute,a,b)}", u"10 - (((b) - (a))*1440)"},
       {u"x {VARCHAR}(10) {NOTHING} y", u"x VARCHAR2(10)  y"},
       {u"1 -- one\n, {fn CHAR(2)}", u"1 /* one */\n, CHR(2)"},
