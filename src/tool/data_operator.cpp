@@ -12,6 +12,8 @@ std::unique_ptr<TDataOperator> instance;
 
 // How the dictionary spells a name: as it is when quoted in SQL, else in upper case.
 String DictionaryName(const String& name) {
+  if (name.size() > 2 && name.front() == u'"' && SqlIdentifier(name) == name)
+    return name.substr(1, name.size() - 2);
   return StartsWith(name, u"_") || SqlIdentifier(name) != name ? name : AnsiUpperCase(name);
 }
 

@@ -52,7 +52,8 @@ TCountLineResult CountBytes(const String& name) {
     size_t n = file.Read(block.data(), static_cast<size_t>(std::min<int64_t>(left, kBlock)));
     if (n == 0) break;
     const uint8_t *p = block.data(), *end = p + n;
-    while ((p = static_cast<const uint8_t*>(std::memchr(p, '\n', static_cast<size_t>(end - p))))) ++p, ++count;
+    while ((p = static_cast<const uint8_t*>(std::memchr(p, '\n', static_cast<size_t>(end - p)))))
+      ++p, ++count;
     last[0] = n > 1 ? end[-2] : last[1];
     last[1] = end[-1];
     left -= static_cast<int64_t>(n);

@@ -1,4 +1,5 @@
 #include <bit>
+#include <filesystem>
 #include <optional>
 
 #include "runtime/console.h"
@@ -55,6 +56,7 @@ class TSqlLoader {
  private:
   struct TColumn {
     String Name, Type;  // the type as in the dictionary; "" when it is not known there
+    String Sql;         // the name in statements
     String Bind;        // the name of its parameter
     TDAParam* Param = nullptr;
     size_t Longest = 0;  // bytes of the longest value so far; sizes the server's view of the parameter
@@ -102,7 +104,7 @@ class TSqlLoader {
 void TSqlLoader::ReadColumns() {
   const std::vector<TDataOperator::TColumnType> known = FData.GetColumnTypes(FSchema, FTable);
   if (!FHeader) {
-    for (auto& column : known) FColumns.push_back({column.Name, column.Type, {}});
+    for (auto& column : known) FColumns.push_back({column.Name, column.Type, SqlName(column.Name), {}});
     if (known.empty()) throw EDatabaseError(u"Table " + FTable + u" has no columns that you can see.");
   } else {
     const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
@@ -110,20 +112,22 @@ void TSqlLoader::ReadColumns() {
     if (!header.empty()) names.resize(SplitDelimited(WideToAnsi(header[0]), FDelimiter, FQuote, names));
     if (names.empty()) throw Exception(u"The first line of the file holds no column names.");
     for (const AnsiString& name : names) {
-      TColumn column{AnsiToWide(name), {}, {}};
+      TColumn column{AnsiToWide(name), {}, SqlIdentifier(AnsiToWide(name)), {}};
       auto found = std::find_if(known.begin(), known.end(),
                                 [&](auto& k) { return AnsiSameText(k.Name, column.Name); });
-      if (found != known.end())
+      if (found != known.end()) {
         column.Type = found->Type;
-      else if (!known.empty())
+        if (SqlName(found->Name) != found->Name) column.Sql = SqlName(found->Name);
+      } else if (!known.empty()) {
         throw EDatabaseError(u"Table " + FTable + u" has no column \"" + column.Name + u"\".");
+      }
       FColumns.push_back(std::move(column));
     }
   }
   int number = 0;
   for (TColumn& column : FColumns) {
     ++number;
-    column.Bind = SqlIdentifier(column.Name) == column.Name ? column.Name : Format(u"P%d", number);
+    column.Bind = column.Sql == column.Name ? column.Name : Format(u"P%d", number);
   }
 }
 
@@ -131,7 +135,7 @@ String TSqlLoader::InsertSql() const {
   String names, values;
   for (const TColumn& column : FColumns) {
     if (!names.empty()) names += u',', values += u',';
-    names += SqlIdentifier(column.Name);
+    names += column.Sql;
     const String bind = u":" + column.Bind;
     if (column.Type == u"DATE" && !FDateFormat.empty())
       values += u"to_date(" + bind + u"," + SqlLiteral(FDateFormat) + u")";
@@ -149,8 +153,8 @@ String TSqlLoader::InsertSql() const {
 String TSqlLoader::UpdateSql() const {
   for (const TColumn& column : FColumns)
     if (AnsiSameText(column.Name, FUpdateKey))
-      return u"begin \r\ndelete from " + FData.TableReference(FSchema, FTable) + u" where " +
-             SqlIdentifier(column.Name) + u"=:" + column.Bind + u";\r\n" + InsertSql() + u";\r\nend;";
+      return u"begin \r\ndelete from " + FData.TableReference(FSchema, FTable) + u" where " + column.Sql +
+             u"=:" + column.Bind + u";\r\n" + InsertSql() + u";\r\nend;";
   throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
 }
 
@@ -211,7 +215,8 @@ bool TSqlLoader::Run() {
 bool TSqlLoader::LoadLines() {
   ReadColumns();
   TBlockTextReader reader(FDataFile, TFileEncoding::Ansi);
-  if (!FBadFile.empty() && FileExists(FBadFile)) DeleteFile(FBadFile);
+  if (std::error_code none; std::filesystem::is_regular_file(ToUtf8(FBadFile), none))  // no device
+    DeleteFile(FBadFile);
   const int skipped = FHeader ? 1 : 0;
   FProgress.emplace(GetFileLineCount(FDataFile).LineCount - skipped);
   FData.Connection.StartTransaction();

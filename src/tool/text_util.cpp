@@ -181,7 +181,28 @@ String SqlIdentifier(const String& name) {
   bool plain = !name.empty() && letter(name[0]);
   for (char16_t c : name)
     plain &= letter(c) || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#';
-  return plain ? name : QuotedStr(name, u'"');
+  const bool quoted = name.size() > 2 && name.find(u'"') == 0 && name.find(u'"', 1) == name.size() - 1;
+  return plain || quoted ? name : QuotedStr(name, u'"');
+}
+
+String SqlName(const String& dictionaryName) {
+  static constexpr StringView reserved =
+      u" ACCESS ADD ALL ALTER AND ANY AS ASC AUDIT BETWEEN BY CHAR CHECK CLUSTER COLUMN COMMENT COMPRESS "
+      u"CONNECT "
+      u"CREATE CURRENT DATE DECIMAL DEFAULT DELETE DESC DISTINCT DROP ELSE EXCLUSIVE EXISTS FILE FLOAT FOR "
+      u"FROM "
+      u"GRANT GROUP HAVING IDENTIFIED IMMEDIATE IN INCREMENT INDEX INITIAL INSERT INTEGER INTERSECT INTO IS "
+      u"LEVEL "
+      u"LIKE LOCK LONG MAXEXTENTS MINUS MLSLABEL MODE MODIFY NOAUDIT NOCOMPRESS NOT NOWAIT NULL NUMBER OF "
+      u"OFFLINE "
+      u"ON ONLINE OPTION OR ORDER PCTFREE PRIOR PUBLIC RAW RENAME RESOURCE REVOKE ROW ROWID ROWNUM ROWS "
+      u"SELECT "
+      u"SESSION SET SHARE SIZE SMALLINT START SUCCESSFUL SYNONYM SYSDATE TABLE THEN TO TRIGGER UID UNION "
+      u"UNIQUE "
+      u"UPDATE USER VALIDATE VALUES VARCHAR VARCHAR2 VIEW WHENEVER WHERE WITH ";
+  const bool plain = AnsiUpperCase(dictionaryName) == dictionaryName &&
+                     reserved.find(u' ' + dictionaryName + u' ') == StringView::npos;
+  return plain ? SqlIdentifier(dictionaryName) : QuotedStr(dictionaryName, u'"');
 }
 
 String SqlLiteral(const String& text) { return QuotedStr(text); }

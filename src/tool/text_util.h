@@ -35,9 +35,10 @@ bool EndsWith(StringView text, StringView suffix);
 bool ContainsText(StringView text, StringView part);
 
 // --- Names and values in SQL.
-String SqlIdentifier(const String& name);  // quoted when it is not a plain identifier
-String SqlLiteral(const String& text);     // in single quotes, inner ones doubled
-String SafeFileName(const String& name);   // a value as one file name that stays in its folder
+String SqlIdentifier(const String& name);      // quoted when it is neither plain nor quoted already
+String SqlName(const String& dictionaryName);  // that names exactly this, whatever its case and words
+String SqlLiteral(const String& text);         // in single quotes, inner ones doubled
+String SafeFileName(const String& name);       // a value as one file name that stays in its folder
 
 // --- Logon texts: user/password@server, cut at the first "/" and the last "@".
 struct TLogon {

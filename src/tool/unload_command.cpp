@@ -104,7 +104,7 @@ String TSqlUnloader::BuildSelectSql(const String& schema, const String& table) {
   String items;
   for (auto& column : FData.GetColumnTypes(schema, table)) {
     if (!items.empty()) items += u',';
-    const String name = SqlIdentifier(column.Name);
+    const String name = SqlName(column.Name);
     const String& format = column.Type == u"DATE"                    ? FDateFormat
                            : ContainsText(column.Type, u"TIMESTAMP") ? FTimestampFormat
                                                                      : String();
@@ -211,7 +211,7 @@ void TUnloadCmd::Execute(const String& text) {
     if (all) {
       for (const String& name : data.GetTableList(schema)) {
         Log(u"Unload table " + schema + u"." + name + u" ......");
-        unloader.UnloadTable(schema, name, folder + u"/" + SafeFileName(name) + u".txt");
+        unloader.UnloadTable(schema, SqlName(name), folder + u"/" + SafeFileName(name) + u".txt");
       }
     } else if (!table.empty()) {
       Log(u"Unload table " + table + u" ......");

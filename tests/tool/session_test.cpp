@@ -147,6 +147,19 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
   EXPECT_THAT(Written, HasSubstr("'CLARK',2450\r'KING',5000\r'MILLER',1300Unload succeeded. 3 records."));
 }
 
+TEST_F(SessionTest, NamesThatNeedQuotesUnloadAndLoad) {
+  Server.Execute("create table \"Mixed\" (\"Id\" number, \"USER\" varchar2(10), plain varchar2(10))");
+  Server.Execute("insert into \"Mixed\" values (1, 'me', 'x')");
+  std::filesystem::create_directory(File("all"));
+  Run({"unload table=all header=y folder=" + File("all") + ";"});
+  EXPECT_EQ(Read("all/Mixed.txt"), "Id,USER,PLAIN\r\n1,me,x");
+  Run({"load table=\"\"\"Mixed\"\"\" header=y delimiter=, loadtype=update updatekey=id datafile=" +
+       File("all/Mixed.txt") + ";"});
+  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
+  EXPECT_THAT(Select("* from \"Mixed\""), HasSubstr("me"));
+  EXPECT_THAT(Written, HasSubstr("1 rows selected"));
+}
+
 TEST_F(SessionTest, LinesThatTheServerRefuses) {
   Server.Execute("create table t (n number, s varchar2(3))");
   Write("in", "1,a\nbad,b\n3,c\n4,\xFF\n5\n6,too long\n7,g\n");
