@@ -163,15 +163,24 @@ int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
 
 void TOCICommand::Exec() {
   const bool autoCommit = FSQLType != scSelect && FAutoCommit && Connection().GetAutoCommit();
-  const bool commitOnSuccess = !PrepareLobParams() && autoCommit;
+  // What comes back may not fit: then nothing must have happened, so the commit waits for it.
+  bool givesBack = false;
+  for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput();
+  const bool commitOnSuccess = !PrepareLobParams() && autoCommit && !givesBack;
   const uint32_t mode = FSQLType == scSelect && FCursorRef->Scrollable ? OCI_STMT_SCROLLABLE_READONLY
                         : commitOnSuccess                              ? OCI_COMMIT_ON_SUCCESS
                                                                        : OCI_DEFAULT;
+  TCRTransaction& transaction = Connection().GetInternalTransaction();
+  FRowsProcessed = 0;
   try {
     InternalExecute(mode, 0);
+    FRowId.clear();
+    if (FOptions.StoreRowId) FRowId = GetRowId();
+    InitResultSets();
+    ReadOutputParams();
   } catch (...) {
-    // The rows before the one that failed stay in the session, and would go with the next commit.
-    if (commitOnSuccess && FIters > 1) {
+    // What was changed before the failure stays in the session, and would go with the next commit.
+    if (autoCommit && (FIters > 1 || FRowsProcessed > 0) && !transaction.GetInTransaction()) {
       Quietly([&] {
         CallServer(*FSvcCtx, [&] {
           return FSvcCtx->OCI8().OCITransRollback(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), OCI_DEFAULT);
@@ -180,11 +189,7 @@ void TOCICommand::Exec() {
     }
     throw;
   }
-  FRowId.clear();
-  if (FOptions.StoreRowId) FRowId = GetRowId();
-  InitResultSets();
-  ReadOutputParams();
-  if (autoCommit && !commitOnSuccess) Connection().GetInternalTransaction().Commit();
+  if (autoCommit && !commitOnSuccess) transaction.Commit();
 }
 
 void TOCICommand::ExecuteBody() {

@@ -6,6 +6,7 @@
 #include "oracle/oci_sql_info.h"
 #include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
+#include "oratypes/number.h"
 
 namespace tervak {
 
@@ -189,7 +190,9 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     case dtBinaryDouble:
       if (subType == dtBinaryFloat || subType == dtBinaryDouble) length = 38, scale = 127;
       if (isText) {
-        length = length == 0 ? 132 : scale < 40 ? length + 2 : scale + 2;
+        field.CharLength = Limit(length == 0 ? 132 : scale < 40 ? length + 2 : scale + 2);
+        // Without an exponent: zeros may stand before and behind the digits.
+        length = subType == dtNumber ? length + scale + 2 : static_cast<int>(TOCINumber::MaxTextLength);
       } else if (type == dtBCD) {
         length = std::min<int64_t>(length, 18);
         scale = std::min(scale, 4);

@@ -39,7 +39,7 @@ struct TCursor {
 
   uint32_t Id = 0;  // the server's; 0: not parsed
   std::vector<TColumn> Columns;
-  bool Executed = false;
+  bool Executed = false;       // by the server, though an output value may not have fitted
   bool AtEnd = false;          // the server has no more rows
   uint64_t RowsProcessed = 0;  // of the last DML; of a query, the rows the server has sent
   int ErrorPosition = 0;       // 0-based, in characters of the SQL text; also after an error

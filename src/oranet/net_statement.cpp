@@ -327,7 +327,7 @@ int32_t TNetStatement::AttrGet(void* value, uint32_t* size, uint32_t attribute, 
   switch (attribute) {
     case OCI_ATTR_ROW_COUNT: {
       uint64_t rows = FScan.IsQuery() ? FRowsFetched : FCursor.RowsProcessed;
-      if (FScan.IsBlock() && FExecuted) rows = std::max<uint64_t>(rows, 1);
+      if (FScan.IsBlock() && FCursor.Executed) rows = std::max<uint64_t>(rows, 1);
       return give(static_cast<uint32_t>(std::min<uint64_t>(rows, UINT32_MAX)));
     }
     case OCI_ATTR_SQLFNCODE: {

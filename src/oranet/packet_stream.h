@@ -44,6 +44,7 @@ class TNetPacketStream {
   std::optional<TRedirect> ConnectToAddress(std::unique_ptr<TCRVio> stream, AnsiView connectData,
                                             bool redirected);
   void SetPeer(String name) { FPeer = std::move(name); }  // for the texts of errors
+  void SetReadTimeout(int seconds) { FStream->SetReadTimeout(seconds); }
   void Close() noexcept;
   void SayGoodbye() noexcept;  // the last packet of an orderly end
   bool Connected() const { return FConnected; }

@@ -203,6 +203,7 @@ void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarge
       tcp->Connect();
       stream = std::move(tcp);
     }
+    stream->SetReadTimeout(settings.ConnectTimeout);
     Stream.SetPeer(Format(u"%s:%d", target.Host, target.Port));
     const auto redirect = Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0);
     if (!redirect) return;
@@ -338,6 +339,7 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   }
   FUser = user;
   LoggedOn = true;
+  Stream.SetReadTimeout(0);
 
   TAnswer version(Reader, TCallKind::Version);
   Reader.Begin({});
@@ -382,7 +384,7 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) 
   if (!cursor.Id && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
   TBindList binds(request, Traits.LongestString);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
-  cursor.AtEnd = false;
+  cursor.Executed = cursor.AtEnd = false;
   cursor.ErrorPosition = 0;
   cursor.BatchErrors.clear();
   cursor.ImplicitResults.clear();

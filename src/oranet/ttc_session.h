@@ -17,7 +17,7 @@ class TCRIOHandler;
 
 struct TConnectSettings {
   String Server;           // "host:port:sid" and its kin, or a descriptor "(DESCRIPTION=..."
-  int ConnectTimeout = 0;  // seconds; 0: the system's
+  int ConnectTimeout = 0;  // seconds, also for each answer up to the logon; 0: the system's
   TIPVersion IPVersion = TIPVersion::ivIPv4;
   TCRIOHandler* IOHandler = nullptr;
   TSSLOptions SSL;
@@ -62,7 +62,7 @@ class TTCSession {
   TTCSession();
   ~TTCSession();  // closes the connection without logging off
 
-  void Connect(const TConnectSettings& settings);     // up to the data types
+  void Connect(const TConnectSettings& settings);  // up to the data types
   // The server must prove that it knows the password. Returns its warning, if there is one: the password is
   // about to expire.
   std::optional<TNetError> Logon(const TLogonRequest& request);

@@ -125,14 +125,14 @@ void TCRVioTcp::Connect() {
     throw SocketException(Format(u"Cannot connect to %s:%d: %s", host, port, SystemText(failure)), failure);
 
   if (proxied) {
-    SetTimeout(FSocket, SO_RCVTIMEO, FConnectTimeout > 0 ? FConnectTimeout : kProxyAnswerSeconds);
+    SetReadTimeout(FConnectTimeout > 0 ? FConnectTimeout : kProxyAnswerSeconds);
     try {
       ConnectThroughProxy(*this, FProxy, FHost, FPort, FIPVersion);
     } catch (...) {
       Close();
       throw;
     }
-    SetTimeout(FSocket, SO_RCVTIMEO, 0);
+    SetReadTimeout(0);
   }
   if (FSendTimeout > 0) ApplySendTimeout();
 }
@@ -155,6 +155,8 @@ size_t TCRVioTcp::Read(uint8_t* buffer, size_t count) {
     throw SocketException(SystemText(code), code);
   }
 }
+
+void TCRVioTcp::SetReadTimeout(int seconds) { SetTimeout(FSocket, SO_RCVTIMEO, seconds); }
 
 size_t TCRVioTcp::DoWrite(const uint8_t* buffer, size_t count) {
   for (;;) {

@@ -25,6 +25,8 @@ class TCRVio {
   // Waits for at least one byte and returns how many came; 0 when the peer has closed. Raises
   // SocketException.
   virtual size_t Read(uint8_t* buffer, size_t count) = 0;
+  // Of a connected stream: how long Read waits, 0 for ever. Streams may ignore it.
+  virtual void SetReadTimeout(int /*seconds*/) {}
   // Writes everything; a result below count means failure, and LastError says why.
   size_t Write(const uint8_t* buffer, size_t offset, size_t count);
 
@@ -76,6 +78,7 @@ class TCRVioTcp : public TCRVioSocket {
   void Abort() noexcept override;
   bool GetConnected() const override { return FSocket.load() >= 0; }
   size_t Read(uint8_t* buffer, size_t count) override;
+  void SetReadTimeout(int seconds) override;
 
  protected:
   size_t DoWrite(const uint8_t* buffer, size_t count) override;

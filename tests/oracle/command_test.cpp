@@ -173,6 +173,15 @@ TEST_F(OraCommand, Batches) {
   Run(u"begin null; end;");
   EXPECT_EQ(Select(u"select count(*) into :r from batch"), u"100");
   EXPECT_THROW(insert->ExecuteBatch(101), Exception);
+
+  TCRTransaction& transaction = Connection->GetInternalTransaction();
+  transaction.StartTransaction();
+  const auto one = NewCommand(u"insert into batch (id) values (300)");
+  one->SetProp(prAutoCommit, false);
+  one->Execute();
+  EXPECT_THROW(insert->ExecuteBatch(10), EOraError);
+  EXPECT_EQ(Select(u"select count(*) into :r from batch"), u"101");
+  transaction.Rollback();
 }
 
 TEST_F(OraCommand, PlSqlTables) {
@@ -204,6 +213,18 @@ TEST_F(OraCommand, ReturningAndRowId) {
   update->Execute();
   EXPECT_EQ(update->GetRowId(), Select(u"select rowidtochar(rowid) into :r from ret"));
   EXPECT_EQ(insert->GetSQLType(), scInsert);
+
+  // A value that does not fit is a failure: then nothing has changed.
+  Run(u"insert into ret values (2, 'y')");
+  for (const char16_t* sql : {u"update ret set id = 5000000000 where id = 2 returning id into :id",
+                              u"update ret set id = id + 1 returning id into :id",
+                              u"begin update ret set id = 5000000000 returning max(id) into :id; end;"}) {
+    const auto command = NewCommand(sql);
+    Set(*command, u"id", dtInt32, pdOutput);
+    EXPECT_THROW(command->Execute(), EOraError);
+    Run(u"begin null; end;");
+    EXPECT_EQ(Select(u"select sum(id) into :r from ret"), u"3") << ToUtf8(sql);
+  }
 }
 
 TEST_F(OraCommand, Errors) {

@@ -110,6 +110,7 @@ TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
   Run(u"insert into texts values (12345678901234567890.5, to_date('2024-09-30', 'YYYY-MM-DD'), "
       u"timestamp '2024-09-30 13:45:59.125', interval '1000 02:03:04.5' day to second, hextoraw('0AFF'))");
   Run(u"insert into texts (n) values (null)");
+  Run(u"insert into texts (n) values (-0.00000000012345678901234567890123456789012345678)");
   Connection->SetProp(prDateFormat, u"DD MONTH YYYY");
   Connection->SetProp(prTimeStampFormat, u"YYYY-MM-DD HH24:MI:SSXFF");
   for (const bool unicode : {false, true}) {
@@ -119,7 +120,8 @@ TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
     data->Open();
     EXPECT_EQ(Rows(*data),
               "12345678901234567890.5|30 SEPTEMBER 2024|2024-09-30 13:45:59.125|+1000 02:03:04.50|0AFF\n"
-              "-|-|-|-|-\n");
+              "-|-|-|-|-\n"
+              "-.00000000012345678901234567890123456789012345678|-|-|-|-\n");
   }
   Run(u"drop table texts");
 }

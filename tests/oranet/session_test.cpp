@@ -62,6 +62,13 @@ TEST(Session, FailuresToConnectSayWhy) {
     EXPECT_NE(connect(faults).second.find("not proved"), std::string::npos);
   EXPECT_EQ(connect({.passwordExpiresInDays = 0}).first, 28001);
 
+  server.SetFaults({.delayMs = 1500});
+  TConnectSettings hasty = To(server);
+  hasty.ConnectTimeout = 1;
+  TTCSession late;
+  late.Connect(hasty);
+  EXPECT_NE(ErrorOf([&] { late.Logon(kScott); }).second.find("timed out"), std::string::npos);
+
   TConnectSettings unsafe = To(server);
   unsafe.SSL.Enabled = true;
   EXPECT_NE(ErrorOf([&] { TTCSession().Connect(unsafe); }).second.find("SSL"), std::string::npos);

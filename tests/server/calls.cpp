@@ -369,7 +369,7 @@ void Session::ReadValues(const Cursor& c, std::vector<std::vector<BindValue>>& a
       row[i].array = c.binds[i].Array();
       row[i].capacity = c.binds[i].most;
     }
-    if (c.binds.empty()) continue;
+    if (c.binds.size() == c.parsed->returned.size()) continue;  // nothing to send
     if (FWire.Byte() != 7) throw Disconnected("bind values expected");
     for (bool late : {false, true})
       for (size_t i = 0; i < c.binds.size(); ++i) {

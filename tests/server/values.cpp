@@ -374,10 +374,6 @@ std::string Decimal::Text() const {
   for (char c : text)
     if (c >= '0' && c <= '9') digits += c;
   int exponent = WholeDigits() - 1;
-  if (exponent < 0) {
-    size_t zeros = digits.find_first_not_of('0');
-    exponent = -static_cast<int>(zeros) - 1;
-  }
   digits.erase(0, digits.find_first_not_of('0'));
   if (digits.size() > 34) digits.resize(34);
   while (digits.size() > 1 && digits.back() == '0') digits.pop_back();
@@ -511,7 +507,7 @@ Decimal Decimal::Rounded(int scale) const {
 }
 
 int Decimal::WholeDigits() const {
-  if (FCount == 0 || FExponent <= 0) return 0;
+  if (FCount == 0) return 0;
   return FExponent * 2 - (FDigits[0] < 10 ? 1 : 0);
 }
 

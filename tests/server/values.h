@@ -101,7 +101,7 @@ class Decimal {
   friend int Compare(const Decimal& a, const Decimal& b);
   Decimal Truncated(int scale) const;
   Decimal Rounded(int scale) const;
-  // Decimal digits before the point, 0 for fractions.
+  // Decimal digits before the point; below 0 for zeros behind it.
   int WholeDigits() const;
 
  private:
