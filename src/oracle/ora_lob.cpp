@@ -156,12 +156,15 @@ uint32_t TOraLob::GetSize() {
 
 void TOraLob::SetCached(bool value) {
   if (value == FCached) return;
-  if (!value && IsInit() && !HasRollback()) {
-    FData->Clear();
-    FData->IsNull = false;
-    FNeedRead = true;
-  }
+  if (!value) ForgetValue();
   FCached = value;
+}
+
+void TOraLob::ForgetValue() {
+  if (!IsInit() || HasRollback()) return;
+  FData->Clear();
+  FData->IsNull = false;
+  FNeedRead = true;
 }
 
 // --- Changes. What is not read yet is read first, unless the change leaves nothing of it.

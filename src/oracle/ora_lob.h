@@ -34,6 +34,7 @@ class TOraLob : public TCompressedBlob {
 
   bool Cached() const { return FCached; }
   void SetCached(bool value);  // False forgets what was read
+  void ForgetValue();          // it is read again when it is needed
   // After a fetch or an execution: the locator is new, and the value is to be read when it is needed.
   // Without a value the LOB becomes null.
   void LocatorChanged();

@@ -4,6 +4,7 @@
 #include "tool/commands.h"
 #include "tool/data_operator.h"
 #include "tool/file_text.h"
+#include "tool/result_columns.h"
 #include "tool/task.h"
 
 namespace tervak {
@@ -64,6 +65,7 @@ void ExportLobs(TCommand& command, const TTaskParams& params, TDataOperator& dat
       const String extension =
           extField.empty() ? params.Value(u"fileext") : query.Fields()[nameField.empty() ? 1 : 2]->AsString();
       lob->SaveToFile(folder + u"/" + name + (extension.empty() ? String() : u"." + SafeFileName(extension)));
+      ForgetLob(*lob);
       ++written;
     }
     dots.Step(read);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "oracle/ora_data_types.h"
+#include "oracle/ora_lob.h"
 #include "oracle/ora_properties.h"
 #include "provider/command.h"
 
@@ -33,6 +34,7 @@ TResultColumn::TResultColumn(TField& field, const TCRFieldDesc* desc) : FField(&
           : dbType == odBinaryFloat ? TForm::Single
           : type == ftFloat         ? TForm::Double
           : type == ftTimeStamp     ? TForm::TimeStamp
+          : field.IsBlob()          ? TForm::Lob
                                     : TForm::AsItIs;
   FText = field.IsText() && FForm != TForm::Number && dbType != odRaw;
   if (FForm == TForm::Number) {
@@ -54,6 +56,8 @@ void TResultColumn::ReadText(String& into) {
   switch (FForm) {
     case TForm::AsItIs:
       return;
+    case TForm::Lob:
+      return ForgetLob(*FField);
     case TForm::Number: {  // the server's form of a fraction has no zero before its point
       const size_t digits = into[0] == u'-';
       if (into.size() > digits && into[digits] == u'.') into.insert(digits, 1, u'0');
@@ -77,6 +81,11 @@ void TResultColumn::ReadText(String& into) {
       }
       return;
   }
+}
+
+void ForgetLob(TField& field) {
+  auto& dataSet = static_cast<TUniQuery&>(*field.DataSet());
+  if (auto* lob = dynamic_cast<TOraLob*>(dataSet.GetBlob(field))) lob->ForgetValue();
 }
 
 void FetchExactValues(TUniQuery& query) {

@@ -18,13 +18,16 @@ class TResultColumn {
   void ReadText(String& into);           // "" for a null
 
  private:
-  enum class TForm : uint8_t { AsItIs, Number, Single, Double, TimeStamp };
+  enum class TForm : uint8_t { AsItIs, Lob, Number, Single, Double, TimeStamp };
 
   TField* FField;
   TForm FForm;
   bool FText;
   int FSize, FWidth;
 };
+
+// Gives up a large value that is dealt with: its row stays until the next ones are fetched.
+void ForgetLob(TField& field);
 
 // Makes a query that is not prepared yet deliver NUMBER and RAW columns as text.
 void FetchExactValues(TUniQuery& query);
