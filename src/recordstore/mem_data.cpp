@@ -217,7 +217,8 @@ void TMemData::InsertRecord(uint8_t* recBuf) {
     for (const TFieldDesc* field : *FFields)
       if (field->IsBlob() && !field->HasParent())
         if (auto* blob = static_cast<TBlob*>(GetFieldObject(field, recBuf))) blob->Commit();
-  if (HasSortColumns()) MoveItem(old ? CompareRecords(recBuf, old->Record()) : -1);
+  if (HasSortColumns())  // without a current record the new one stands at an end of the list
+    MoveItem(old ? CompareRecords(recBuf, old->Record()) : FCurrentItem->Next ? 1 : -1);
   if (FCachedUpdates && !LocalUpdate) CacheInsert();
   if (!OmitRecord(FCurrentItem)) ++FRecordCount;
   ReorderItems(FCurrentItem);

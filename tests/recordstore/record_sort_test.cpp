@@ -69,8 +69,13 @@ TEST_F(RecordSortTest, ChangedRecordsMove) {
   FStore.SetRecordNo(8);
   FStore.Edit(0, 1);
   EXPECT_EQ(Ids(), "01234457");
+  FStore.SetToBegin();  // where a dataset stands whose filter hides every record
+  const RecBufHolder record(FStore);
+  FStore.Fill(record, {6, u"z", 1});
+  FStore.InsertRecord(record);
+  EXPECT_EQ(Ids(), "012344567");
   FStore.SetIndexFieldNames(u"");
-  EXPECT_EQ(Ids(), "72345014");  // what came after the fetch stands at the end
+  EXPECT_EQ(Ids(), "723450146");  // what came after the fetch stands at the end
 }
 
 }  // namespace
