@@ -101,13 +101,16 @@ class TSqlUnloader {
 };
 
 String TSqlUnloader::BuildSelectSql(const String& schema, const String& table) {
+  // Fields hold milliseconds and no zone, so the server writes every time stamp.
+  const String timestamp = FTimestampFormat.empty() ? u"YYYY-MM-DD HH24:MI:SS.FF" : FTimestampFormat;
   String items;
   for (auto& column : FData.GetColumnTypes(schema, table)) {
     if (!items.empty()) items += u',';
     const String name = SqlName(column.Name);
-    const String& format = column.Type == u"DATE"                    ? FDateFormat
-                           : ContainsText(column.Type, u"TIMESTAMP") ? FTimestampFormat
-                                                                     : String();
+    String format;
+    if (column.Type == u"DATE") format = FDateFormat;
+    if (ContainsText(column.Type, u"TIMESTAMP")) format = timestamp;
+    if (FTimestampFormat.empty() && ContainsText(column.Type, u"WITH TIME ZONE")) format += u" TZH:TZM";
     items += format.empty() ? name : u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
   }
   if (items.empty())

@@ -140,6 +140,8 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
                 "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
   EXPECT_EQ(Read("a"), Read("b"));
+  Run({"unload table=a datafile=" + File("c") + ";"});
+  EXPECT_THAT(Read("c"), HasSubstr(",2024-02-29 13:14:15.123456,2024-02-29 13:14:15.123456 +02:00,"));
 
   Run(
       {"unload query=\"select ename, sal from emp where deptno=10\" quote=' quotestringonly=y "
