@@ -1,4 +1,5 @@
 #include "oracle/oci_command.h"
+#include "oranet/charset_names.h"
 #include "oranet/oci_text.h"
 #include "recordstore/blob.h"
 #include "runtime/text.h"
@@ -74,12 +75,12 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
 
   uint16_t charset = 0;
   if (dataType == dtString || dataType == dtFixedChar) {
-    charset = Connection().GetAnsiCharsetId();
+    charset = SystemCharsetId();
   } else if (dataType == dtWideString || dataType == dtFixedWideChar) {
     charset = kUtf16Charset;
   } else if (dataType == dtMemo || dataType == dtWideMemo) {
     const auto* blob = dynamic_cast<TBlob*>(param.GetItemObject(0));
-    charset = blob && blob->IsUnicode() ? kUtf16Charset : Connection().GetAnsiCharsetId();
+    charset = blob && blob->IsUnicode() ? kUtf16Charset : SystemCharsetId();
   }
   SetCharset(bind, OCI_HTYPE_BIND, charset,
              param.GetNational() || (charset == kUtf16Charset && Connection().Options().UnicodeAsNational));

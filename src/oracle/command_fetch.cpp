@@ -1,5 +1,6 @@
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
+#include "oranet/charset_names.h"
 
 namespace tervak {
 
@@ -22,7 +23,7 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
   } else if (type == dtString || type == dtExtString || ansiMemo) {
     const bool fixed = isSub({dtFixedChar, dtFixedNChar});
     size = field.Length + (fixed && field.Length ? 0 : 1);
-    charset = Connection().GetAnsiCharsetId();
+    charset = SystemCharsetId();
   } else if (type == dtBytes || type == dtVarBytes || type == dtExtVarBytes) {
     size = field.Length;  // the slot holds the length, too
   } else if (type == dtInt64 || type == dtUInt64 || type == dtBCD || type == dtFMTBCD || type == dtNumber) {
@@ -81,10 +82,12 @@ int TOCICommand::InternalFetch(int rows, uint16_t orientation, int offset) {
   } else {
     const TOCI8API& api = FSvcCtx->OCI8();
     const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
-    const TOCIResult result = Connection().CallWithTimeout(FOptions.CommandTimeout, [&]() -> int32_t {
-      if (orientation != OCI_FETCH_NEXT) return api.OCIStmtFetch2(stmt, error, rows, orientation, offset, 0);
-      return api.OCIStmtFetch(stmt, error, static_cast<uint32_t>(rows), orientation, OCI_DEFAULT);
-    });
+    const TOCIResult result =
+        Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&]() -> int32_t {
+          if (orientation != OCI_FETCH_NEXT)
+            return api.OCIStmtFetch2(stmt, error, rows, orientation, offset, 0);
+          return api.OCIStmtFetch(stmt, error, static_cast<uint32_t>(rows), orientation, OCI_DEFAULT);
+        });
     atEnd = result.Status == OCI_NO_DATA;
     if (!atEnd) {
       try {

@@ -65,7 +65,7 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
       continue;
     }
     if (code == lxCREATE || code == lxTRIGGER) break;  // :new and :old in there are no parameters
-    if (!kindKnown) {  // the first word tells: GRANT SELECT is no query
+    if (!kindKnown) {                                  // the first word tells: GRANT SELECT is no query
       SQLType = KindOf(code);
       kindKnown = true;
     } else if (code == lxRETURNING) {

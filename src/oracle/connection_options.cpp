@@ -28,9 +28,10 @@ static constexpr TOptionRow<O> Stored[] = {
     {prStatementCacheSize, &O::StatementCacheSize},
     {prUnicodeAsNational, &O::UnicodeAsNational},
     {prDirect, &O::Direct},
+    {prCharset, &O::Charset},
+    {prCharLength, &O::CharLength},
     // These have an effect when they are set, and are read here.
     {prHomeName, &O::HomeName},
-    {prCharset, &O::Charset},
     {prSchema, &O::Schema},
     {prClientIdentifier, &O::ClientIdentifier},
     {prOptimizerMode, &O::OptimizerMode},
@@ -67,12 +68,6 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
   }
   TNumberPrecisions& precisions = FOptions.Precisions;
   switch (propId) {
-    case prCharLength:
-      SetCharLength(value.ToInt32());
-      return true;
-    case prCharset:
-      SetCharset(value.ToString());
-      return true;
     case prHomeName:
       if (value.ToString() != FOptions.HomeName) Disconnect();
       FOptions.HomeName = value.ToString();
@@ -129,9 +124,6 @@ bool TOCIConnection::GetProp(int propId, Variant& value) {
   switch (propId) {
     case prMaxStringSize:
       value = GetMaxStringSize();
-      return true;
-    case prCharLength:
-      value = FQueryCharLength ? 0 : FCharLength;
       return true;
     case prUnicodeEnvironment:
       value = FUnicodeEnvironment;

@@ -142,7 +142,7 @@ int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
 
   FFetchedRows = 0;
   SetCursorState(csExecuting);
-  const TOCIResult result = Connection().CallWithTimeout(FOptions.CommandTimeout, [&] {
+  const TOCIResult result = Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&] {
     return FSvcCtx->OCI8().OCIStmtExecute(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(), iterations,
                                           offset, nullptr, nullptr, mode);
   });

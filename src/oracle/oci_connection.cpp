@@ -194,8 +194,6 @@ void TOCIConnection::Disconnect() {
   FOracleVersion = 0;
   FCachedSchema.clear();
   FCachedUser.clear();
-  FCharsetId = FInternalCharsetId = 0;
-  if (FQueryCharLength) FCharLength = 0;
   for (TNlsParam& param : FNlsParams)
     if (!param.IsUserDefined) param.Value.clear();
 }
@@ -204,8 +202,6 @@ void TOCIConnection::Assign(const TCRConnection& source) {
   TCRConnection::Assign(source);
   const auto& other = dynamic_cast<const TOCIConnection&>(source);
   FOptions = other.FOptions;
-  FCharLength = other.FCharLength;
-  FQueryCharLength = other.FQueryCharLength;
   FNlsParams = other.FNlsParams;
 }
 
@@ -220,8 +216,6 @@ void TOCIConnection::AssignConnect(TCRConnection& source) {
   FConnected = FSvcCtx && FSvcCtx->hOCISvcCtx();
   FCachedSchema = other.FCachedSchema;
   FCachedUser = other.FCachedUser;
-  FCharsetId = other.FCharsetId;
-  FInternalCharsetId = other.FInternalCharsetId;
   GetInternalTransaction().AssignConnect(other.GetInternalTransaction());
 }
 

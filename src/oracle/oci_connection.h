@@ -56,7 +56,8 @@ struct TOCIOptions {
   String Schema;
   bool EnableSQLTimeStamp = false, IntervalAsString = false;
   TNumberPrecisions Precisions{0, 9, 0, 15, 14, 4, 39, 39};
-  String Charset;
+  String Charset;           // must be one that the client knows; text in buffers is always in the system's
+  int CharLength = 0;       // bytes of a character; 0: as many as the system's code page takes
   bool UseUnicode = false;  // text is exchanged as UTF-16
   bool UnicodeAsNational = false;
 };
@@ -110,12 +111,7 @@ class TOCIConnection : public TCRConnection {
   String GetCachedUser();
   String GetDBKeyList(const String& tableName);  // key columns, ";" between them
 
-  // --- Character sets. Lengths are bytes of a character.
-  uint16_t GetCharsetId() const { return FCharsetId; }  // of prCharset; 0 = none was asked for
-  uint16_t GetAnsiCharsetId();                          // of 8-bit text in buffers
-  int GetCharLength() const { return FCharLength; }
-  int GetMaxCharLength() const { return FMaxCharLength; }
-  int GetMinCharLength() const { return FMinCharLength; }
+  int GetCharLength() const;  // bytes that a character may take in 8-bit text
   String GetNlsParam(TNlsParamType param);
 
   // --- Calls
@@ -127,12 +123,14 @@ class TOCIConnection : public TCRConnection {
   int GetLastError() const { return FLastError; }  // the code of the last result that was no success
 
   void BreakExec();  // from any thread
-  // For a call that may take long: it is broken off after `timeout` seconds, 0 for never.
+  // For a call that may take long: it is broken off after `timeout` seconds, 0 for never. `svcCtx` may be
+  // that of a session that has ended.
   template <class F>
-  TOCIResult CallWithTimeout(int timeout, F&& call) {
-    TLock lock(FSvcCtx->CallLock());
+  TOCIResult CallWithTimeout(TOCISvcCtx& svcCtx, int timeout, F&& call) {
+    TLock lock(svcCtx.CallLock());
+    if (!svcCtx.hOCISvcCtx()) throw Exception(u"Session is not connected");
     TTimeoutUse use(*this, timeout);
-    return CallServer(*FSvcCtx, std::forward<F>(call));
+    return CallServer(svcCtx, std::forward<F>(call));
   }
 
   Own<TExecThread> RunThread(std::function<void()> run, std::function<void(const Exception*)> end) const;
@@ -170,18 +168,14 @@ class TOCIConnection : public TCRConnection {
   TInternalCommand ExecuteSQL(const String& sql, std::initializer_list<struct TInternalParam> params = {});
   void SendNlsParam(TNlsParamType param);
   void SetNlsParam(TNlsParamType param, const String& value);
-  void ReadSessionParameters();
+  void ReadNlsParams();
   void SendOptimizerMode();
   void SendClientIdentifier();
-  void SetCharLength(int value);
-  void SetCharset(const String& value);
   String GetDefaultSchema() const;
 
   TOCIOptions FOptions;
   bool FUnicodeEnvironment = false;
   std::array<TNlsParam, 5> FNlsParams;
-  int FCharLength = 0;
-  bool FQueryCharLength = true;  // FCharLength comes from the server
 
   Ref<TOCISvcCtx> FSvcCtx;
   bool FOwnsSession = true;  // false: another connection's
@@ -192,8 +186,6 @@ class TOCIConnection : public TCRConnection {
   // Learned from the server, until Disconnect.
   String FOracleVersionFull, FOracleVersionSt, FCachedSchema, FCachedUser;
   int FOracleVersion = 0;
-  uint16_t FCharsetId = 0, FInternalCharsetId = 0;
-  int FMaxCharLength = 0, FMinCharLength = 0;
 };
 
 // Every connection there is.

@@ -10,6 +10,7 @@
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_time.h"
+#include "oranet/charset_names.h"
 #include "oranet/value_buffer.h"
 
 namespace tervak {
@@ -158,9 +159,8 @@ void TOCIRecordSet::DefineColumns(TBlockHeader* block) {
   for (const TFetchColumn& column : FFetchColumns) {
     TOCIFieldDesc& field = *column.Field;
     if (column.Action == TFetchColumn::Pieces) {
-      command.DefineDynamic(
-          field, this, PieceCallback,
-          field.DataType() == dtWideMemo ? csUtf16 : command.Connection().GetAnsiCharsetId());
+      command.DefineDynamic(field, this, PieceCallback,
+                            field.DataType() == dtWideMemo ? csUtf16 : SystemCharsetId());
       continue;
     }
     uint8_t* value = record + field.DataOffset;

@@ -5,6 +5,7 @@
 #include "common/encoding.h"
 #include "common/memory.h"
 #include "oracle/ora_error.h"
+#include "oranet/charset_names.h"
 #include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
 
@@ -13,7 +14,7 @@ namespace tervak {
 // --- Calls
 
 TOCISvcCtx& TOraLob::CheckSvcCtx() const {
-  if (!FSvcCtx) throw Exception(u"OCISvcCtx is not defined");
+  if (!FSvcCtx || !FSvcCtx->hOCISvcCtx()) throw Exception(u"OCISvcCtx is not defined");
   return *FSvcCtx;
 }
 
@@ -23,11 +24,7 @@ void TOraLob::Call(F&& call) const {
   CallServer(svcCtx, [&] { return call(svcCtx.OCI8(), svcCtx.hOCISvcCtx(), svcCtx.hOCIError()); }).Check();
 }
 
-uint16_t TOraLob::Charset() const {
-  if (FIsUnicode) return csUtf16;
-  const uint16_t id = CodePageToCharsetId(SystemCodePage(), 9200);
-  return id ? id : csUtf8;
-}
+uint16_t TOraLob::Charset() const { return FIsUnicode ? csUtf16 : SystemCharsetId(); }
 
 uint32_t TOraLob::LengthLob() {
   if (!IsInit()) return 0;

@@ -10,7 +10,7 @@ enum TOraPropertyId : int {
   prThreadSafety = 1002,
   prDateFormat = 1006,  // to prNumericCharacters: NLS parameters of the session
   prConnectMode = 1008,
-  prCharLength = 1009,  // bytes of a character, 0 = ask the server
+  prCharLength = 1009,  // bytes of a character, 0 = those of the system's code page
   prEnableIntegers = 1011,
   prInternalName = 1012,
   prCharset = 1015,

@@ -2,6 +2,7 @@
 #include "oracle/oci_command.h"
 #include "oracle/oci_sql_info.h"
 #include "oracle/safe_names.h"
+#include "oranet/charset_names.h"
 #include "oranet/oci_text.h"
 
 namespace tervak {
@@ -34,7 +35,6 @@ TCRConnection::TInternalCommand TOCIConnection::ExecuteSQL(const String& sql,
 void TOCIConnection::SetUpSession() {
   for (int i = nlsDateLanguage; i <= nlsTimeStampTZFormat; ++i)
     if (FNlsParams[i].IsUserDefined) SendNlsParam(static_cast<TNlsParamType>(i));
-  if (!FOptions.Charset.empty() || FCharLength == 0) ReadSessionParameters();
   SendOptimizerMode();
   if (!FOptions.Schema.empty()) SetCurrentSchema(FOptions.Schema);
 }
@@ -43,7 +43,7 @@ void TOCIConnection::CheckConnected() const {
   if (!FConnected) throw Exception(u"Operation is not allowed when the connection is closed");
 }
 
-// --- NLS parameters, character sets
+// --- NLS parameters, length of characters
 
 void TOCIConnection::SendNlsParam(TNlsParamType param) {
   static constexpr const char16_t* names[] = {u"NLS_DATE_LANGUAGE", u"NLS_DATE_FORMAT",
@@ -61,77 +61,35 @@ void TOCIConnection::SetNlsParam(TNlsParamType param, const String& value) {
 }
 
 String TOCIConnection::GetNlsParam(TNlsParamType param) {
-  if (FNlsParams[param].Value.empty()) ReadSessionParameters();
+  if (FNlsParams[param].Value.empty()) ReadNlsParams();
   return FNlsParams[param].Value;
 }
 
-static uint16_t SystemCharsetId(int oracleVersion) {
-  return CodePageToCharsetId(SystemCodePage(), static_cast<uint16_t>(std::max(oracleVersion, 9200)));
-}
-
-uint16_t TOCIConnection::GetAnsiCharsetId() {
-  if (FCharsetId) return FCharsetId;
-  return FInternalCharsetId ? FInternalCharsetId : SystemCharsetId(FOracleVersion);
-}
-
-void TOCIConnection::ReadSessionParameters() {
+void TOCIConnection::ReadNlsParams() {
   if (!FConnected) return;
-  const String& charset = FOptions.Charset;
-  FCharsetId = FInternalCharsetId = 0;
-  String sql =
-      u"declare  cursor NlsParamsCursor is    SELECT * FROM nls_session_parameters;begin  SELECT "
-      u"Nvl(Lengthb(Chr(16777216)), Nvl(Lengthb(Chr(65536)), Nvl(Lengthb(Chr(256)), 1))), "
-      u"Nvl(Lengthb(Chr(1)), "
-      u"1)    INTO :MaxCharLength, :MinCharLength FROM sys.dual;  for NlsRecord in NlsParamsCursor loop    "
-      u"if "
-      u"NlsRecord.parameter = 'NLS_DATE_LANGUAGE' then      :NlsDateLanguage := NlsRecord.value;    elsif "
-      u"NlsRecord.parameter = 'NLS_DATE_FORMAT' then      :NlsDateFormat := NlsRecord.value;    elsif "
-      u"NlsRecord.parameter = 'NLS_NUMERIC_CHARACTERS' then      :NlsNumericCharacters := NlsRecord.value;   "
-      u" "
-      u"elsif NlsRecord.parameter = 'NLS_TIMESTAMP_FORMAT' then      :NlsTimeStampFormat := NlsRecord.value; "
-      u"   "
-      u"elsif NlsRecord.parameter = 'NLS_TIMESTAMP_TZ_FORMAT' then      :NlsTimeStampTZFormat := "
-      u"NlsRecord.value;    end if;  end loop;";
-  if (!charset.empty())
-    sql += u"  SELECT NLS_CHARSET_ID(" + QuotedStr(charset) + u") INTO :CharsetId FROM SYS.DUAL;";
-  sql += u"end;";
-
-  const TInternalParam number{dtInt32, pdOutput}, text{dtString, pdOutput, 40};
+  const TInternalParam text{dtString, pdOutput, 40};
   try {
-    const TInternalCommand command =
-        charset.empty() ? ExecuteSQL(sql, {number, number, text, text, text, text, text})
-                        : ExecuteSQL(sql, {number, number, text, text, text, text, text, number});
-    const auto read = [&](int index, int whenNull) {
-      TParamDesc& param = command->Params[index];
-      return param.GetNull() ? whenNull : param.GetValue().ToInt32();
-    };
-    FMaxCharLength = read(0, 1);
-    FMinCharLength = read(1, 1);
+    const TInternalCommand command = ExecuteSQL(
+        u"declare  cursor NlsParamsCursor is    SELECT * FROM nls_session_parameters;begin  for NlsRecord in "
+        u"NlsParamsCursor loop    if NlsRecord.parameter = 'NLS_DATE_LANGUAGE' then      :NlsDateLanguage := "
+        u"NlsRecord.value;    elsif NlsRecord.parameter = 'NLS_DATE_FORMAT' then      :NlsDateFormat := "
+        u"NlsRecord.value;    elsif NlsRecord.parameter = 'NLS_NUMERIC_CHARACTERS' then      "
+        u":NlsNumericCharacters := NlsRecord.value;    elsif NlsRecord.parameter = 'NLS_TIMESTAMP_FORMAT' "
+        u"then      :NlsTimeStampFormat := NlsRecord.value;    elsif NlsRecord.parameter = "
+        u"'NLS_TIMESTAMP_TZ_FORMAT' then      :NlsTimeStampTZFormat := NlsRecord.value;    end if;  end "
+        u"loop;end;",
+        {text, text, text, text, text});
     for (int i = nlsDateLanguage; i <= nlsTimeStampTZFormat; ++i)
-      FNlsParams[i].Value = command->Params[i + 2].GetValue().ToString();
-    FInternalCharsetId = SystemCharsetId(GetOracleVersion());
-    if (!charset.empty()) FInternalCharsetId = static_cast<uint16_t>(read(7, FInternalCharsetId));
+      FNlsParams[i].Value = command->Params[i].GetValue().ToString();
   } catch (const EFailOver&) {
     throw;
   } catch (const Exception&) {
-    return;  // a session that may not ask works all the same
+    // A session that may not ask works all the same.
   }
-  if (!charset.empty()) FCharsetId = FInternalCharsetId;
-  if (FQueryCharLength)
-    FCharLength = FInternalCharsetId ? tervak::GetMaxCharLength(FInternalCharsetId) : FMaxCharLength;
 }
 
-void TOCIConnection::SetCharLength(int value) {
-  if (value == (FQueryCharLength ? 0 : FCharLength)) return;
-  FQueryCharLength = value == 0;
-  FCharLength = value;
-  if (FQueryCharLength) ReadSessionParameters();
-}
-
-void TOCIConnection::SetCharset(const String& value) {
-  if (value == FOptions.Charset) return;
-  FOptions.Charset = value;
-  ReadSessionParameters();
+int TOCIConnection::GetCharLength() const {
+  return FOptions.CharLength ? FOptions.CharLength : GetMaxCharLength(SystemCharsetId());
 }
 
 // --- Optimizer, client identifier

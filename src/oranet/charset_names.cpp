@@ -1,5 +1,7 @@
 #include "oranet/charset_names.h"
 
+#include "oranet/oci_text.h"
+#include "oranet/value_buffer.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -22,6 +24,11 @@ uint16_t CharsetIdByName(const String& name) {
   for (const auto& charset : kCharsets)
     if (SameText(name, charset.Name)) return charset.Id;
   throw Exception(u"Unknown charset");
+}
+
+uint16_t SystemCharsetId() {
+  const uint16_t id = CodePageToCharsetId(SystemCodePage(), 9200);
+  return id ? id : csUtf8;
 }
 
 const Encoding& CharsetEncoding(uint16_t charsetId) {

@@ -1,4 +1,5 @@
 #include "oracle/connect_string.h"
+#include "oracle/oci_record_set.h"
 #include "oracle/oci_transaction.h"
 #include "oracle_fixture.h"
 
@@ -28,7 +29,6 @@ TEST_F(OraConnection, KnowsItsServer) {
   EXPECT_EQ(Connection->GetDBKeyList(u"\"emp\""), u"");
 
   Connection->Disconnect();
-  EXPECT_EQ(Connection->GetCharLength(), 0);
   EXPECT_EQ(Connection->GetNlsParam(nlsNumericCharacters), u"");
   EXPECT_THROW(Connection->GetCurrentSchema(), Exception);
   Connection->Disconnect();
@@ -51,6 +51,45 @@ TEST_F(OraConnection, UnicodeSession) {
     EXPECT_EQ(Connection->GetCurrentSchema(), u"SCOTT");  // 8-bit text, unlike the session's
     EXPECT_EQ(Select(u"select 'Zürich €' into :r from dual"), u"Zürich €");
   }
+}
+
+TEST_F(OraConnection, AnotherCharsetLeavesTextReadable) {
+  Connection->Disconnect();
+  Connection->SetProp(prCharset, u"WE8MSWIN1252");
+  Connection->Connect();
+  const auto command = NewCommand(u"begin :b := :a || 'é'; end;");
+  for (int i = 0; i < 2; ++i) {
+    command->Params[i].SetDataType(dtString);
+    command->Params[i].SetParamType(i ? pdInput : pdOutput);
+    command->Params[i].SetSize(20);
+  }
+  command->Params[1].SetValue(u"€");
+  command->Execute();
+  EXPECT_EQ(command->Params[0].GetValue(), u"€é");
+  Connection->Disconnect();
+  Connection->SetProp(prCharset, u"none");
+  EXPECT_THROW(Connection->Connect(), Exception);
+}
+
+// What is left of a session that has ended says so.
+TEST_F(OraConnection, ASessionEndsBeforeItsRecords) {
+  const auto data = Connection->GetRecordSetClass().Make();
+  data->SetConnection(Connection.get());
+  data->SetProp(prFetchRows, 5);
+  data->SetCommandSQL(u"select ename from emp");
+  data->Open();
+  const auto prepared = NewCommand(u"begin null; end;");
+  prepared->Prepare();
+  Connection->Disconnect();
+  EXPECT_THROW(data->FetchAll(), Exception);
+  Connection->Connect();
+  EXPECT_THROW(prepared->Execute(), Exception);
+  prepared->Unprepare();
+  prepared->Execute();
+  data->Close();
+  data->Open();
+  data->FetchAll();
+  EXPECT_EQ(data->GetRecordCount(), 14);
 }
 
 TEST_F(OraConnection, OptionsReachTheSessionQuoted) {
@@ -79,10 +118,10 @@ TEST_F(OraConnection, OptionsReachTheSessionQuoted) {
   Connection->Disconnect();
   Connection->Connect();
   const auto sent = Sent();
-  ASSERT_EQ(sent.size(), 4u);
+  ASSERT_EQ(sent.size(), 3u);
   EXPECT_EQ(sent[0], "ALTER SESSION SET NLS_DATE_FORMAT='DD\"o''clock\"MM'");
-  EXPECT_EQ(sent[2], "ALTER SESSION SET OPTIMIZER_MODE = ALL_ROWS");
-  EXPECT_EQ(sent[3], "ALTER SESSION SET CURRENT_SCHEMA = SCOTT");
+  EXPECT_EQ(sent[1], "ALTER SESSION SET OPTIMIZER_MODE = ALL_ROWS");
+  EXPECT_EQ(sent[2], "ALTER SESSION SET CURRENT_SCHEMA = SCOTT");
   EXPECT_THROW(Connection->SetProp(prClientIdentifier, u" :a"), Exception);
   Connection->SetProp(prClientIdentifier, u"me");
 }
