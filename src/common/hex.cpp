@@ -7,10 +7,11 @@ namespace {
 template <class Text>
 void Append(Text& into, std::span<const uint8_t> bytes) {
   constexpr char digits[] = "0123456789ABCDEF";
-  into.reserve(into.size() + 2 * bytes.size());
-  for (const uint8_t b : bytes) {
-    into += digits[b >> 4];
-    into += digits[b & 15];
+  size_t at = into.size();
+  into.resize(at + 2 * bytes.size());
+  for (const uint8_t byte : bytes) {
+    into[at++] = digits[byte >> 4];
+    into[at++] = digits[byte & 15];
   }
 }
 

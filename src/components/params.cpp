@@ -308,7 +308,7 @@ void TDAParam::WriteText(const String& value, bool wide) {
   Bound = true;
 }
 
-void TDAParam::WriteAnsi(const AnsiString& value) {
+void TDAParam::WriteAnsi(AnsiView value) {
   if (IsBlob()) return BlobToWrite(FDataType).SetAsAnsiString(value);
   Retype(IsIn(FDataType, kTexts) ? FDataType : ftString);
   FValue.Store(value);
@@ -507,15 +507,19 @@ void TDAParamValue::Write(TFieldType type, Variant value) {
 
 void TDAParamValue::WriteText(const String& value, bool wide) {
   if (IsSingle()) return FParam.WriteText(value, wide);
-  if (FParam.IsBlob()) return BlobToWrite(DataType()).SetAsWideString(value);
-  FParam.AdmitElement(ftWideString);
+  if (DataType() != ftWideString) {
+    if (FParam.IsBlob()) return BlobToWrite(DataType()).SetAsWideString(value);
+    FParam.AdmitElement(ftWideString);
+  }
   Item().Store(value);
 }
 
-void TDAParamValue::WriteAnsi(const AnsiString& value) {
+void TDAParamValue::WriteAnsi(AnsiView value) {
   if (IsSingle()) return FParam.WriteAnsi(value);
-  if (FParam.IsBlob()) return BlobToWrite(DataType()).SetAsAnsiString(value);
-  FParam.AdmitElement(ftString);
+  if (DataType() != ftString) {
+    if (FParam.IsBlob()) return BlobToWrite(DataType()).SetAsAnsiString(value);
+    FParam.AdmitElement(ftString);
+  }
   Item().Store(value);
 }
 

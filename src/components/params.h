@@ -34,7 +34,7 @@ class TTypedValue {
 
   void SetAsString(const String& value) { This().WriteText(value, false); }
   void SetAsWideString(const String& value) { This().WriteText(value, true); }
-  void SetAsAnsiString(const AnsiString& value) { This().WriteAnsi(value); }
+  void SetAsAnsiString(AnsiView value) { This().WriteAnsi(value); }
   void SetAsSmallInt(int32_t value) { This().Write(ftSmallint, value); }
   void SetAsInteger(int32_t value) { This().Write(ftInteger, value); }
   void SetAsWord(int32_t value) { This().Write(ftWord, value); }
@@ -141,7 +141,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   const Variant& Scalar() const;
   void Write(TFieldType type, Variant value);
   void WriteText(const String& value, bool wide);
-  void WriteAnsi(const AnsiString& value);
+  void WriteAnsi(AnsiView value);
   void WriteBytes(const Bytes& value);
   TBlob& BlobToWrite(TFieldType type);
 
@@ -176,7 +176,7 @@ class TDAParamValue : public TTypedValue<TDAParamValue> {
   const Variant& Scalar() const { return IsSingle() ? FParam.Scalar() : Item(); }
   void Write(TFieldType type, Variant value);
   void WriteText(const String& value, bool wide);
-  void WriteAnsi(const AnsiString& value);
+  void WriteAnsi(AnsiView value);
   void WriteBytes(const Bytes& value);
   TBlob& BlobToWrite(TFieldType type);
 

@@ -128,7 +128,14 @@ void TOraParamDesc::SetValue(const Variant& value) {
 
 void TOraParamDesc::SetValueArr(Variant::Array* values) {
   SetArraySize(static_cast<int>(values->size()));
-  for (int i = 0; i < FArraySize; ++i) SetItemValue(i, (*values)[static_cast<size_t>(i)]);
+  const bool asTheyAre = IsText() && !IsWideText() && !FEncryptor;
+  for (int i = 0; i < FArraySize; ++i) {
+    const Variant& value = (*values)[static_cast<size_t>(i)];
+    if (const AnsiString* text = asTheyAre ? value.AnsiText() : nullptr)
+      PutText(i, text->data(), text->size(), CollapseLineBreaksA);
+    else
+      SetItemValue(i, value);
+  }
 }
 
 Variant TOraParamDesc::GetValue() const {

@@ -108,26 +108,45 @@ int64_t ReadInteger(const uint8_t* value, uint32_t size, bool isSigned) {
   ThrowOracleError(932);
 }
 
+inline bool IsNull(const TBind& bind, uint32_t row) {
+  return bind.Indicator &&
+         Get<int16_t>(Element(bind.Indicator, row, bind.IndicatorSkip, sizeof(int16_t))) == -1;
+}
+
+// What the caller's memory holds of a cell that is not null.
+inline TView StoredValue(const TBind& bind, uint32_t row) {
+  size_t length = bind.Size;
+  if (bind.Length) {
+    const size_t unit = bind.Charset == csUtf16 && IsText(bind.Type) ? 2 : 1;
+    length = Get<uint16_t>(Element(bind.Length, row, bind.LengthSkip, sizeof(uint16_t))) * unit;
+  }
+  return {Element(static_cast<const uint8_t*>(bind.Value), row, bind.ValueSkip, bind.Size),
+          std::min<size_t>(length, bind.Size)};
+}
+
+bool IsSentAsStored(const TBind& bind) {
+  if (bind.Objects || !bind.Value || bind.MaxElements || bind.Returning) return false;
+  if (bind.Type == otVarchar || bind.Type == otChar) return IsWireText(bind.Charset, bind.Form);
+  return bind.Type == otRaw || bind.Type == otNumber;
+}
+
 // The value of one cell in wire form, at the end of `into`. Nothing is null.
 void AppendValue(const TBind& bind, uint32_t row, Bytes& into, Bytes& scratch) {
-  if (bind.Indicator && Get<int16_t>(Element(bind.Indicator, row, bind.IndicatorSkip, sizeof(int16_t))) == -1)
-    return;
-  const uint8_t* value =
-      bind.Value ? Element(static_cast<const uint8_t*>(bind.Value), row, bind.ValueSkip, bind.Size) : nullptr;
+  if (IsNull(bind, row)) return;
   const uint8_t form = bind.Form;
   if (bind.Objects) {
-    const TView bytes = bind.Objects->Load(const_cast<uint8_t*>(value), row);
+    auto* const cell = static_cast<uint8_t*>(bind.Value);
+    const TView bytes = bind.Objects->Load(
+        cell ? const_cast<uint8_t*>(Element(cell, row, bind.ValueSkip, bind.Size)) : nullptr, row);
     return Append(into, bind.Type == otLong ? TextFromCharset(bytes, bind.Charset, form, scratch) : bytes);
   }
-  if (!value) return;
-  const bool wide = bind.Charset == csUtf16 && IsText(bind.Type);
-  size_t length = bind.Size;
-  if (bind.Length)
-    length =
-        size_t{Get<uint16_t>(Element(bind.Length, row, bind.LengthSkip, sizeof(uint16_t)))} * (wide ? 2 : 1);
-  length = std::min<size_t>(length, bind.Size);
+  if (!bind.Value) return;
+  const TView stored = StoredValue(bind, row);
+  const uint8_t* const value = stored.data();
+  size_t length = stored.size();
   switch (bind.Type) {
     case otNullString: {
+      const bool wide = bind.Charset == csUtf16;
       const size_t step = wide ? 2 : 1;
       size_t end = 0;
       while (end + step <= bind.Size && (value[end] || (wide && value[end + 1]))) end += step;
@@ -158,11 +177,27 @@ void AppendValue(const TBind& bind, uint32_t row, Bytes& into, Bytes& scratch) {
   ThrowOracleError(932);  // the other types live in objects
 }
 
-}  // namespace
-
-uint32_t TBindList::CountOf(const TBind& bind) const {
-  return bind.MaxElements ? std::min(bind.Elements ? *bind.Elements : bind.MaxElements, bind.MaxElements) : 1;
+void WriteValue(TMessageWriter& writer, const TColumn& column, TView value) {
+  if (column.Type == otCursor) {
+    writer.Byte(1);
+    writer.Byte(0);  // a new one
+  } else if (column.Type == otObject) {
+    constexpr int kTopLevel = 1;
+    writer.Text(value.empty() ? Bytes() : TypeIdForValue(column.ObjectId));
+    writer.Int(0);  // object id
+    writer.Int(0);  // snapshot
+    writer.Int(0);  // version
+    writer.Int(static_cast<int64_t>(value.size()));
+    writer.Int(kTopLevel);
+    if (!value.empty()) writer.Value(value);
+  } else if (IsLob(column.Type)) {
+    writer.Text(value);
+  } else {
+    writer.Value(value);
+  }
 }
+
+}  // namespace
 
 TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString) : FRequest(request) {
   for (TBind* bind : request.Binds) {
@@ -172,25 +207,38 @@ TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString) : F
     item.Column.Form = IsText(item.Column.Type) || item.Column.Type == otClob ? bind->Form : 0;
     item.ArraySize = bind->MaxElements;
     item.Column.ObjectId.assign(bind->TypeId.begin(), bind->TypeId.end());
+    if (item.ArraySize && bind->Elements)
+      item.Count = std::min(*bind->Elements, item.ArraySize);
+    else if (item.ArraySize)
+      item.Count = item.ArraySize;
   }
-  std::vector<uint32_t> longest(FBinds.size());
-  Bytes scratch;
-  for (uint32_t i = 0; i < request.Iterations && !FBinds.empty(); ++i) {
-    for (size_t b = 0; b < FBinds.size(); ++b) {
-      const TBind& bind = *FBinds[b].Bind;
-      FFirstValue.push_back(static_cast<uint32_t>(FValues.size()));
-      if (bind.Returning) continue;
-      for (uint32_t e = 0; e < CountOf(bind); ++e) {
-        const size_t begin = FData.size();
-        AppendValue(bind, bind.MaxElements ? e : request.FirstRow + i, FData, scratch);
-        const auto length = static_cast<uint32_t>(FData.size() - begin);
-        FValues.push_back({static_cast<uint32_t>(begin), length});
-        longest[b] = std::max(longest[b], length);
+  for (TItem& item : FBinds) Describe(item, ReadValues(item), longestString);
+}
+
+// Gives back the length of the longest.
+uint32_t TBindList::ReadValues(TItem& item) {
+  const TBind& bind = *item.Bind;
+  if (bind.Returning) return 0;
+  const uint32_t begin = FRequest.FirstRow, end = begin + FRequest.Iterations;
+  std::vector<TView>& values = item.Values;
+  values.reserve(size_t{FRequest.Iterations} * item.Count);
+  if (IsSentAsStored(bind)) {
+    for (uint32_t row = begin; row < end; ++row)
+      values.push_back(IsNull(bind, row) ? TView() : StoredValue(bind, row));
+  } else {
+    std::vector<size_t> ends;  // the data moves while it grows
+    Bytes scratch;
+    for (uint32_t row = begin; row < end; ++row)
+      for (uint32_t i = 0; i < item.Count; ++i) {
+        AppendValue(bind, item.ArraySize ? i : row, item.Data, scratch);
+        ends.push_back(item.Data.size());
       }
-    }
+    size_t at = 0;
+    for (const size_t next : ends) values.push_back(TView(item.Data).subspan(at, next - at)), at = next;
   }
-  FFirstValue.push_back(static_cast<uint32_t>(FValues.size()));
-  for (size_t b = 0; b < FBinds.size(); ++b) Describe(FBinds[b], longest[b], longestString);
+  size_t longest = 0;
+  for (const TView value : values) longest = std::max(longest, value.size());
+  return static_cast<uint32_t>(longest);
 }
 
 // In SQL a text is described as long as its longest value, so that a roomy buffer does not turn it into a
@@ -268,43 +316,19 @@ void TBindList::WriteDescriptions(TMessageWriter& writer) const {
   }
 }
 
-void TBindList::WriteValue(TMessageWriter& writer, const TItem& item, TWireSlice value) const {
-  const TView bytes{FData.data() + value.Offset, value.Length};
-  if (item.Column.Type == otCursor) {
-    writer.Byte(1);
-    writer.Byte(0);  // a new one
-  } else if (item.Column.Type == otObject) {
-    constexpr int kTopLevel = 1;
-    writer.Text(value.Length ? TypeIdForValue(item.Column.ObjectId) : Bytes());
-    writer.Int(0);  // object id
-    writer.Int(0);  // snapshot
-    writer.Int(0);  // version
-    writer.Int(value.Length);
-    writer.Int(kTopLevel);
-    if (value.Length) writer.Value(bytes);
-  } else if (IsLob(item.Column.Type)) {
-    writer.Int(value.Length);
-    if (value.Length) writer.Value(bytes);
-  } else {
-    writer.Value(bytes);
-  }
-}
-
 void TBindList::WriteRows(TMessageWriter& writer) const {
   constexpr uint8_t kRow = 7;
-  const bool sends =
-      std::any_of(FBinds.begin(), FBinds.end(), [](const TItem& item) { return !item.Bind->Returning; });
-  if (!sends) return;
+  std::vector<const TItem*> sent;
+  for (const bool last : {false, true})
+    for (const TItem& item : FBinds)
+      if (item.Last == last && !item.Bind->Returning) sent.push_back(&item);
+  if (sent.empty()) return;
   for (uint32_t row = 0; row < FRequest.Iterations; ++row) {
     writer.Byte(kRow);
-    for (const bool last : {false, true}) {
-      for (size_t b = 0; b < FBinds.size(); ++b) {
-        const TItem& item = FBinds[b];
-        if (item.Last != last || item.Bind->Returning) continue;
-        const size_t at = row * FBinds.size() + b;
-        if (item.ArraySize) writer.Int(FFirstValue[at + 1] - FFirstValue[at]);
-        for (uint32_t v = FFirstValue[at]; v < FFirstValue[at + 1]; ++v) WriteValue(writer, item, FValues[v]);
-      }
+    for (const TItem* item : sent) {
+      if (item->ArraySize) writer.Int(item->Count);
+      for (const TView value : std::span(item->Values).subspan(row * size_t{item->Count}, item->Count))
+        WriteValue(writer, item->Column, value);
     }
   }
 }
@@ -316,22 +340,22 @@ void TBindList::ReadRow(TMessageReader& reader) {
     const TBind& bind = *item.Bind;
     if (bind.Returning) {
       const uint32_t count = reader.Unsigned(4);
-      ReadValues(reader, item, FRequest.FirstRow + FRow, count, bind.Objects ? count : 1);
+      ReceiveValues(reader, item, FRequest.FirstRow + FRow, count, bind.Objects ? count : 1);
     } else if (b < FDirections.size() && FDirections[b] == kInput) {
       continue;
     } else if (item.ArraySize) {
       const uint32_t count = reader.Unsigned(4);
-      ReadValues(reader, item, 0, count, bind.MaxElements);
+      ReceiveValues(reader, item, 0, count, bind.MaxElements);
       if (bind.Elements) *bind.Elements = std::min(count, bind.MaxElements);
     } else {
-      ReadValues(reader, item, FRequest.FirstRow + FRow, 1, 1);
+      ReceiveValues(reader, item, FRequest.FirstRow + FRow, 1, 1);
     }
   }
   ++FRow;
 }
 
-void TBindList::ReadValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,
-                           uint32_t room) {
+void TBindList::ReceiveValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,
+                              uint32_t room) {
   for (uint32_t i = 0; i < count; ++i) {
     FObjects.Clear();
     const TWireSlice cell = ReadCell(reader, item.Column, false, FObjects);

@@ -31,20 +31,19 @@ class TBindList final : public TOutputBinds {
     TBind* Bind;
     TColumn Column;
     uint32_t ArraySize = 0;
-    bool Last = false;  // longer than a string may be: such values follow the others
+    uint32_t Count = 1;  // values a row: the elements of a table
+    bool Last = false;   // longer than a string may be: such values follow the others
+    Bytes Data;
+    std::vector<std::span<const uint8_t>> Values;  // row by row, in Data or in the caller's memory
   };
 
-  uint32_t CountOf(const TBind& bind) const;
+  uint32_t ReadValues(TItem& item);
   void Describe(TItem& item, uint32_t longestValue, uint32_t longestString) const;
-  void WriteValue(TMessageWriter& writer, const TItem& item, TWireSlice value) const;
-  void ReadValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,
-                  uint32_t room);
+  void ReceiveValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,
+                     uint32_t room);
 
   const TExecuteRequest& FRequest;
   std::vector<TItem> FBinds;
-  Bytes FData;
-  std::vector<TWireSlice> FValues;    // row by row; the elements of a table one after another
-  std::vector<uint32_t> FFirstValue;  // of row * binds + bind
   std::vector<uint8_t> FDirections;
   uint32_t FRow = 0;  // of the answer
   TWireObjects FObjects;

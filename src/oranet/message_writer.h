@@ -1,10 +1,10 @@
 // Builds the client's messages. message_reader.h describes the fields.
 #pragma once
 
-#include <cstring>
 #include <span>
 
-#include "runtime/types.h"
+#include "common/memory.h"
+#include "oranet/wire_buffer.h"
 
 namespace tervak {
 
@@ -12,11 +12,11 @@ class TMessageWriter {
  public:
   bool LongPieces = false;  // as agreed with the server
 
-  void Clear() { FData.clear(); }
-  std::span<const uint8_t> Data() const { return FData; }
-  size_t Size() const { return FData.size(); }
+  void Clear() { FData.Truncate(0); }
+  std::span<const uint8_t> Data() const { return {FData.Data(), FData.Size()}; }
+  size_t Size() const { return FData.Size(); }
 
-  void Byte(uint8_t value) { FData.push_back(value); }
+  void Byte(uint8_t value) { *FData.Grow(1) = value; }
   void Pointer(bool present) { Byte(present); }
   void Int(int64_t value) {
     uint64_t rest = value < 0 ? 0 - static_cast<uint64_t>(value) : static_cast<uint64_t>(value);
@@ -24,19 +24,22 @@ class TMessageWriter {
     int at = 9;
     for (; rest; rest >>= 8) bytes[--at] = static_cast<uint8_t>(rest);
     bytes[at - 1] = static_cast<uint8_t>((9 - at) | (value < 0 ? 0x80 : 0));
-    FData.insert(FData.end(), bytes + at - 1, bytes + 9);
+    Raw({bytes + at - 1, bytes + 9});
   }
   void Big2(uint16_t value) {  // two plain bytes
     Byte(static_cast<uint8_t>(value >> 8));
     Byte(static_cast<uint8_t>(value));
   }
-  void Raw(std::span<const uint8_t> bytes) { FData.insert(FData.end(), bytes.begin(), bytes.end()); }
+  void Raw(std::span<const uint8_t> bytes) {
+    CopyBuffer(bytes.data(), FData.Grow(bytes.size()), static_cast<ptrdiff_t>(bytes.size()));
+  }
   void Raw(AnsiView text) { Raw({reinterpret_cast<const uint8_t*>(text.data()), text.size()}); }
   void Value(std::span<const uint8_t> bytes) {  // bytes; empty is null
     constexpr size_t kShort = 252, kLong = 32767;
     if (bytes.size() <= kShort) {
-      Byte(static_cast<uint8_t>(bytes.size()));
-      Raw(bytes);
+      uint8_t* const to = FData.Grow(1 + bytes.size());
+      *to = static_cast<uint8_t>(bytes.size());
+      CopyBuffer(bytes.data(), to + 1, static_cast<ptrdiff_t>(bytes.size()));
       return;
     }
     Byte(0xFE);
@@ -59,7 +62,7 @@ class TMessageWriter {
   void Text(AnsiView text) { Text({reinterpret_cast<const uint8_t*>(text.data()), text.size()}); }
 
  private:
-  Bytes FData;
+  TWireBuffer FData;
 };
 
 }  // namespace tervak

@@ -537,8 +537,7 @@ std::span<const uint8_t> TextToCharset(std::span<const uint8_t> text, uint8_t fo
 
 std::span<const uint8_t> TextFromCharset(std::span<const uint8_t> text, uint16_t charset, uint8_t form,
                                          Bytes& scratch) {
-  const bool utf8 = charset == csSession || charset == csUtf8;
-  if (text.empty() || (form != 2 && utf8)) return text;
+  if (text.empty() || IsWireText(charset, form)) return text;
   thread_local String wide;
   wide.clear();
   EncodingOf(charset).Decode(text, wide);

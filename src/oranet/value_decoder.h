@@ -50,6 +50,9 @@ TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengt
 std::span<const uint8_t> TextToCharset(std::span<const uint8_t> text, uint8_t form, uint16_t charset,
                                        Bytes& scratch);
 // And back.
+inline bool IsWireText(uint16_t charset, uint8_t form) {  // nothing changes
+  return form != 2 && (charset == csSession || charset == csUtf8);
+}
 std::span<const uint8_t> TextFromCharset(std::span<const uint8_t> text, uint16_t charset, uint8_t form,
                                          Bytes& scratch);
 

@@ -62,7 +62,7 @@ void Pad(String& into, int value, int digits) {
   char16_t text[10];
   char16_t* p = std::end(text);
   for (; value > 0 || digits > 0; value /= 10, --digits) *--p = static_cast<char16_t>(u'0' + value % 10);
-  into.append(p, std::end(text));
+  into.append(p, static_cast<size_t>(std::end(text) - p));
 }
 
 bool StartsWithText(StringView text, StringView start) {
@@ -90,8 +90,7 @@ bool HasHalfDayMark(StringView format) {
 void AppendFormatted(String& into, StringView format, TDateTime value, const Fields& f,
                      const TFormatSettings& s, int depth = 0) {
   if (depth > 2) return;  // a format setting that refers to itself
-  const bool half = HasHalfDayMark(format);
-  char16_t last = 0;  // the letter before, for the minutes written as m
+  char16_t last = 0;      // the letter before, for the minutes written as m
   for (size_t i = 0; i < format.size();) {
     const char16_t c = format[i];
     if (c == u'"' || c == u'\'') {
@@ -144,7 +143,7 @@ void AppendFormatted(String& into, StringView format, TDateTime value, const Fie
         }
         break;
       case u'h':
-        Pad(into, !half ? f.Hour : f.Hour % 12 == 0 ? 12 : f.Hour % 12, width);
+        Pad(into, !HasHalfDayMark(format) ? f.Hour : f.Hour % 12 == 0 ? 12 : f.Hour % 12, width);
         break;
       case u'n':
         Pad(into, f.Minute, width);

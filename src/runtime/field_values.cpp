@@ -37,12 +37,13 @@ size_t CharacterCount(StringView text) {
 bool TStringField::ReadText(String& into) {
   into.clear();
   uint16_t length = 0;
-  const char* text = reinterpret_cast<const char*>(Scratch());
-  if (!GetData(Scratch(), length)) return false;
+  uint8_t* const data = Scratch();
+  if (!GetData(data, length)) return false;
+  const AnsiView text(reinterpret_cast<const char*>(data), length);
   if (SystemCodePage() == 65001)
-    AppendFromUtf8(into, {text, length});
+    AppendFromUtf8(into, text);
   else
-    into = AnsiToWide({text, length});
+    into = AnsiToWide(text);
   return true;
 }
 
@@ -63,11 +64,12 @@ void TStringField::Bind(const TFieldDef* def) { FixedChar = def && def->Attribut
 
 bool TWideStringField::ReadText(String& into) {
   uint16_t length = 0;
-  if (!GetData(Scratch(), length)) {
+  uint8_t* const data = Scratch();
+  if (!GetData(data, length)) {
     into.clear();
     return false;
   }
-  into.assign(reinterpret_cast<const char16_t*>(Scratch()), length);
+  into.assign(reinterpret_cast<const char16_t*>(data), length);
   return true;
 }
 

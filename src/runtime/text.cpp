@@ -67,21 +67,44 @@ char32_t NextUtf8(const unsigned char*& p, const unsigned char* end) {
   return c;
 }
 
+// Copies the ASCII characters at `from`, moves both behind them. Eight at once while there are as many.
+template <class From, class To>
+void CopyAscii(const From*& from, const From* end, To*& to) {
+  typedef From TFrom __attribute__((vector_size(8 * sizeof(From))));
+  typedef To TTo __attribute__((vector_size(8 * sizeof(To))));
+  constexpr uint64_t others = sizeof(From) == 1 ? 0x8080808080808080u : 0xFF80FF80FF80FF80u;
+  for (; end - from >= 8; from += 8, to += 8) {
+    TFrom eight;
+    std::memcpy(&eight, from, sizeof eight);
+    uint64_t words[sizeof(From)], all = 0;
+    std::memcpy(words, from, sizeof words);
+    for (const uint64_t word : words) all |= word;
+    if (all & others) break;
+    const TTo converted = __builtin_convertvector(eight, TTo);
+    std::memcpy(to, &converted, sizeof converted);
+  }
+  while (from < end && static_cast<std::make_unsigned_t<From>>(*from) < 0x80)
+    *to++ = static_cast<To>(*from++);
+}
+
 size_t Utf8Length(StringView text) {
+  const char16_t* p = text.data();
+  const char16_t* const end = p + text.size();
   size_t length = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const char16_t c = text[i];
-    if (c < 0x80) {
-      length += 1;
-    } else if (c < 0x800) {
-      length += 2;
-    } else if (IsHigh(c) && i + 1 < text.size() && IsLow(text[i + 1])) {
-      length += 4, ++i;
-    } else {
-      length += 3;
+  for (;;) {
+    const size_t run = AsciiRun(p, end);
+    length += run, p += run;
+    if (p == end) return length;
+    for (; p < end && *p >= 0x80; ++p) {
+      if (*p < 0x800) {
+        length += 2;
+      } else if (IsHigh(*p) && p + 1 < end && IsLow(p[1])) {
+        length += 4, ++p;
+      } else {
+        length += 3;
+      }
     }
   }
-  return length;
 }
 
 std::atomic<int> systemCodePage = kUtf8;
@@ -166,9 +189,7 @@ void AppendFromUtf8(String& into, AnsiView text) {
   const char* p = text.data();
   const char* end = p + text.size();
   while (p < end) {
-    const size_t run = AsciiRun(p, end);
-    for (size_t i = 0; i < run; ++i) out[i] = static_cast<char16_t>(p[i]);
-    p += run, out += run;
+    CopyAscii(p, end, out);
     while (p < end && static_cast<signed char>(*p) < 0) {
       const auto* q = reinterpret_cast<const unsigned char*>(p);
       const char32_t c = NextUtf8(q, reinterpret_cast<const unsigned char*>(end));
@@ -187,18 +208,17 @@ void AppendFromUtf8(String& into, AnsiView text) {
 void AppendUtf8(AnsiString& into, StringView text) {
   const char16_t* p = text.data();
   const char16_t* end = p + text.size();
-  const size_t ascii = AsciiRun(p, end);
   const size_t old = into.size();
-  into.resize(old + ascii + (ascii == text.size() ? 0 : Utf8Length(text.substr(ascii))));
+  into.resize(old + Utf8Length(text));
   char* out = into.data() + old;
-  for (size_t i = 0; i < ascii; ++i) out[i] = static_cast<char>(p[i]);
-  p += ascii, out += ascii;
   while (p < end) {
+    if (*p < 0x80) {
+      CopyAscii(p, end, out);
+      continue;
+    }
     char32_t c = NextUtf16(p, end);
     if ((c & 0xFFFFF800) == 0xD800) c = kReplacement;
-    if (c < 0x80) {
-      *out++ = static_cast<char>(c);
-    } else if (c < 0x800) {
+    if (c < 0x800) {
       *out++ = static_cast<char>(0xC0 | (c >> 6));
       *out++ = static_cast<char>(0x80 | (c & 0x3F));
     } else if (c < 0x10000) {
@@ -213,6 +233,8 @@ void AppendUtf8(AnsiString& into, StringView text) {
     }
   }
 }
+
+size_t AsciiLength(AnsiView text) { return AsciiRun(text.data(), text.data() + text.size()); }
 
 String FromUtf8(AnsiView text) {
   String result;

@@ -13,6 +13,7 @@ String FromUtf8(AnsiView text);
 AnsiString ToUtf8(StringView text);
 void AppendUtf8(AnsiString& into, StringView text);  // both have a fast path for ASCII and allocate
 void AppendFromUtf8(String& into, AnsiView text);    // nothing while `into` has the capacity
+size_t AsciiLength(AnsiView text);                   // bytes before the first that is not ASCII
 
 // --- The system's 8-bit code page: UTF-8 (65001) unless a test sets another one.
 int SystemCodePage();

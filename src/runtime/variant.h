@@ -85,7 +85,13 @@ class Variant {
   void Clear() { *this = Variant(); }
   // Assign a copy that uses the room of the present text or bytes. Copying a whole Variant does so, too.
   void Store(const String& v) { FValue = v, FType = varUString; }
-  void Store(const AnsiString& v) { FValue = v, FType = varString; }
+  void Store(AnsiView v) {  // no part of the present text
+    if (auto* text = std::get_if<AnsiString>(&FValue))
+      text->clear(), text->append(v);
+    else
+      FValue = AnsiString(v);
+    FType = varString;
+  }
   void Store(const Bytes& v) { FValue = v, FType = varByteArray; }
 
   // Conversions. Empty gives 0 or "". Null raises EVariantError, except to text (""). Reals round half to
@@ -105,6 +111,8 @@ class Variant {
   TSQLTimeStampOffset ToSQLTimeStampOffset() const;
   Bytes ToBytes() const;  // a byte array; text gives its 8-bit form
   Variant ChangeType(TVarType type) const;
+
+  const AnsiString* AnsiText() const { return std::get_if<AnsiString>(&FValue); }  // null: of another kind
 
   // The content itself; a wrong kind raises.
   TSharedObject* Object() const;

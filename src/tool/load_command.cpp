@@ -23,15 +23,15 @@ constexpr size_t kBatchBytes = 4 << 20;
 // the batch goes on behind it. Lines that replace others by key are sent one by one.
 class TSqlLoader {
  public:
-  TSqlLoader(TCommand& command, const TTaskParams& params) : FCommand(command) {
+  TSqlLoader(TCommand& command, const TTaskParams& params)
+      : FCommand(command),
+        FSplitter(FirstCharacter(DelimiterText(params.Value(u"delimiter"))),
+                  FirstCharacter(QuoteText(params.Value(u"quote")))) {
     const String type = params.Lower(u"loadtype");
     FLoadType = type == u"update"    ? TLoadType::Update
                 : type == u"replace" ? TLoadType::Replace
                                      : TLoadType::Append;
     FUpdateKey = params.Value(u"updatekey");
-    FDelimiter = FirstCharacter(DelimiterText(params.Value(u"delimiter")));
-    const String quote = QuoteText(params.Value(u"quote"));
-    FQuote = quote.empty() ? " " : FirstCharacter(quote);
     FHeader = params.Yes(u"header");
     FTable = params.Value(u"table");
     FSchema = params.Value(u"schema");
@@ -83,18 +83,17 @@ class TSqlLoader {
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
   TLoadType FLoadType;
-  AnsiString FDelimiter, FQuote;
+  TLineSplitter FSplitter;
   bool FHeader;
   String FTable, FSchema, FDataFile, FBadFile, FUpdateKey, FDateFormat, FTimestampFormat, FNullIf;
   AnsiString FNullText, FNullTextLower;
   int FMaxErrors, FBuffer;
 
   std::vector<TColumn> FColumns;
-  std::vector<AnsiString> FFields;
   int FBatchSize;
   std::vector<AnsiString> FBatch;  // the lines that wait in the parameters
   int FWaiting = 0;
-  size_t FLongestField = 0;  // of those
+  size_t FLongestLine = 0;  // of those
   std::optional<TProgress> FProgress;
   int FErrors = 0;
   int64_t FInserted = 0, FCommitted = 0;  // lines
@@ -108,10 +107,10 @@ void TSqlLoader::ReadColumns() {
     if (known.empty()) throw EDatabaseError(u"Table " + FTable + u" has no columns that you can see.");
   } else {
     const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
-    std::vector<AnsiString> names;
-    if (!header.empty()) names.resize(SplitDelimited(WideToAnsi(header[0]), FDelimiter, FQuote, names));
+    const AnsiString line = header.empty() ? AnsiString() : WideToAnsi(header[0]);
+    const std::vector<AnsiView>& names = FSplitter.Split(line);
     if (names.empty()) throw Exception(u"The first line of the file holds no column names.");
-    for (const AnsiString& name : names) {
+    for (const AnsiView name : names) {
       TColumn column{AnsiToWide(name), {}, SqlIdentifier(AnsiToWide(name)), {}};
       auto found = std::find_if(known.begin(), known.end(),
                                 [&](auto& k) { return AnsiSameText(k.Name, column.Name); });
@@ -253,7 +252,8 @@ bool TSqlLoader::LoadLines() {
 }
 
 void TSqlLoader::AddToBatch(AnsiView line) {
-  if (SplitDelimited(line, FDelimiter, FQuote, FFields) < FColumns.size()) {
+  const std::vector<AnsiView>& fields = FSplitter.Split(line);
+  if (fields.size() < FColumns.size()) {
     SendBatch();
     if (TooManyErrors()) return;
     Report(u"Field data is not enough:  " + AnsiToWide(line));
@@ -265,13 +265,12 @@ void TSqlLoader::AddToBatch(AnsiView line) {
     if (!TooManyErrors()) Reject(line, u"The line is not valid text in the system's code page.");
     return;
   }
-  size_t longest = FLongestField;
-  for (size_t i = 0; i < FColumns.size(); ++i) longest = std::max(longest, FFields[i].size());
+  const size_t longest = std::max(FLongestLine, line.size());
   if (longest * static_cast<size_t>(FWaiting + 1) > kBatchBytes) SendBatch();
-  FLongestField = longest;
+  FLongestLine = std::max(FLongestLine, line.size());
   for (size_t i = 0; i < FColumns.size(); ++i) {
-    AnsiString& field = FFields[i];
-    if (field == FNullText || field == FNullTextLower) field.clear();
+    AnsiView field = fields[i];
+    if (field == FNullText || field == FNullTextLower) field = {};
     FColumns[i].Longest = std::max(FColumns[i].Longest, field.size());
     FColumns[i].Param->Values(FWaiting).SetAsAnsiString(field);
   }
@@ -280,7 +279,7 @@ void TSqlLoader::AddToBatch(AnsiView line) {
 
 void TSqlLoader::SendBatch() {
   const int lines = std::exchange(FWaiting, 0);
-  FLongestField = 0;
+  FLongestLine = 0;
   for (TColumn& column : FColumns)
     if (column.Longest > static_cast<size_t>(column.Param->Size))
       column.Param->Size = static_cast<int>(std::bit_ceil(std::max<size_t>(column.Longest, 32)));

@@ -89,68 +89,61 @@ std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char
   return fields;
 }
 
-size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::vector<AnsiString>& into) {
+TLineSplitter::TLineSplitter(AnsiView delimiter, AnsiView quote) : FDelimiter(delimiter), FQuote(quote) {
+  for (int c = 0; c < 32; ++c) FStops[c] = c != '\t';
+  if (!delimiter.empty()) FStops[static_cast<uint8_t>(delimiter[0])] = true;
+}
+
+const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
   const char* at = line.data();
   const char* const end = at + std::min(line.find('\0'), line.size());
-  size_t count = 0;
-  // The first byte tells most characters apart; only marks of several bytes are compared whole.
-  const char delimiterByte = delimiter.empty() ? '\0' : delimiter[0],
-             quoteByte = quote.empty() ? '\0' : quote[0];
-  auto is = [&](AnsiView mark, char first) {
-    return at < end && *at == first && first != '\0' &&
+  FFields.clear();
+  FUnquoted.clear();
+  auto is = [&](const AnsiString& mark) {
+    return at < end && !mark.empty() && *at == mark[0] &&
            (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
   };
   auto skip = [&] {  // blanks and control characters but for the tab
     while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t') ++at;
   };
-  auto next = [&]() -> AnsiString& {
-    if (count == into.size()) into.emplace_back();
-    return into[count++];
-  };
   skip();
   while (at < end) {
-    AnsiString& field = next();
-    if (is(quote, quoteByte)) {
-      field.clear();
-      for (at += quote.size(); at < end;) {
-        const size_t close = AnsiView(at, end).find(quote);
-        if (close == AnsiView::npos) {
-          field.append(at, end);
-          at = end;
-          break;
-        }
-        field.append(at, close);
-        at += close + quote.size();
-        if (!is(quote, quoteByte)) break;
-        field += quote;
-        at += quote.size();
+    if (is(FQuote)) {
+      FUnquoted.reserve(line.size());  // so that the fields stay where they are
+      const size_t start = FUnquoted.size();
+      for (at += FQuote.size(); at < end; at += FQuote.size()) {
+        const size_t length = std::min(AnsiView(at, end).find(FQuote), static_cast<size_t>(end - at));
+        FUnquoted.append(at, length);
+        at += length;
+        if (at < end) at += FQuote.size();
+        if (!is(FQuote)) break;
+        FUnquoted += FQuote;  // doubled: one of the text
       }
+      FFields.push_back(AnsiView(FUnquoted).substr(start));
     } else {
       const char* const start = at;
-      while (at < end && (static_cast<uint8_t>(*at) >= 32 || *at == '\t') && !is(delimiter, delimiterByte))
+      // A delimiter of several bytes shares its first one with other characters.
+      while (at < end &&
+             (!FStops[static_cast<uint8_t>(*at)] || (static_cast<uint8_t>(*at) > 127 && !is(FDelimiter))))
         ++at;
-      field.assign(start, at);
+      FFields.emplace_back(start, at);
     }
     skip();
-    if (is(delimiter, delimiterByte)) {
-      at += delimiter.size();
+    if (is(FDelimiter)) {
+      at += FDelimiter.size();
       skip();
-      if (at == end) next().clear();
+      if (at == end) FFields.emplace_back();
     }
   }
-  return count;
+  return FFields;
 }
 
 bool IsValidAnsi(AnsiView text) {
   if (SystemCodePage() != 65001) return true;
-  size_t i = 0;
-  while (i < text.size() && !(text[i] & 0x80)) ++i;
-  if (i == text.size()) return true;
-  const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
-  const int64_t size = static_cast<int64_t>(text.size());
-  for (int64_t at = static_cast<int64_t>(i); at < size;) {
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
+  for (size_t at = AsciiLength(text); at < text.size(); at += AsciiLength(text.substr(at))) {
     UChar32 c;
-    U8_NEXT(bytes, at, size, c);
+    U8_NEXT(bytes, at, text.size(), c);
     if (c < 0) return false;
   }
   return true;

@@ -19,10 +19,21 @@ String JoinTokens(const std::vector<String>& tokens);
 // Fields between delimiters, blanks around them dropped; a quoted field may hold both.
 std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char16_t quote);
 
-// The fields of one line of a data file, as bytes in the system's code page: `into` is reused, and what it
-// gives back is the number of fields. A field keeps its inner and trailing blanks and loses its leading ones.
-// The delimiter and the quote are whole characters of one or more bytes.
-size_t SplitDelimited(AnsiView line, AnsiView delimiter, AnsiView quote, std::vector<AnsiString>& into);
+// Cuts the lines of a data file, which are bytes in the system's code page, into fields. A field keeps its
+// inner and trailing blanks and loses its leading ones. The delimiter and the quote are whole characters of
+// one or more bytes.
+class TLineSplitter {
+ public:
+  TLineSplitter(AnsiView delimiter, AnsiView quote);
+  // The fields live until the next call, and no longer than the line.
+  const std::vector<AnsiView>& Split(AnsiView line);
+
+ private:
+  AnsiString FDelimiter, FQuote;
+  bool FStops[256] = {};  // first bytes of what ends an unquoted field
+  std::vector<AnsiView> FFields;
+  AnsiString FUnquoted;  // the text of the quoted ones
+};
 
 bool IsValidAnsi(AnsiView text);  // the bytes are characters of the system's code page
 

@@ -151,8 +151,8 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   std::vector<std::pair<TResultColumn, TKind>> columns;
   for (TResultColumn& column : GetResultColumns(query)) {
     TKind kind = column.IsBlob() ? column.IsClob() && FExportClob ? TKind::Quoted : TKind::Omitted
-                 : FQuoteStringOnly && !column.IsText() ? TKind::Plain
-                                                        : TKind::Quoted;
+                 : FQuote.empty() || (FQuoteStringOnly && !column.IsText()) ? TKind::Plain
+                                                                            : TKind::Quoted;
     columns.emplace_back(column, kind);
   }
 

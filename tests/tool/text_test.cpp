@@ -12,9 +12,10 @@ namespace {
 using ::testing::ElementsAre;
 
 std::vector<AnsiString> Fields(AnsiView line, AnsiView delimiter = ",", AnsiView quote = "\"") {
-  std::vector<AnsiString> into = {"left", "over"};
-  into.resize(SplitDelimited(line, delimiter, quote, into));
-  return into;
+  TLineSplitter splitter(delimiter, quote);
+  splitter.Split("\"left\",over");
+  const std::vector<AnsiView>& fields = splitter.Split(line);
+  return {fields.begin(), fields.end()};
 }
 
 TEST(DataLine, Fields) {
@@ -22,6 +23,7 @@ TEST(DataLine, Fields) {
   EXPECT_THAT(Fields("1,Bob,  "), ElementsAre("1", "Bob", ""));
   EXPECT_THAT(Fields("a  , b,,c"), ElementsAre("a  ", "b", "", "c"));
   EXPECT_THAT(Fields(R"("x ""y"", z",2)"), ElementsAre(R"(x "y", z)", "2"));
+  EXPECT_THAT(Fields(R"("""a""","","open)"), ElementsAre(R"("a")", "", "open"));
   EXPECT_THAT(Fields("\t1\t\t2", "\t"), ElementsAre("", "1", "", "2"));
   EXPECT_THAT(Fields(AnsiView("a,b\0c", 5)), ElementsAre("a", "b"));
   EXPECT_THAT(Fields("1\xC2\xA7\xC3\xA9", "\xC2\xA7"), ElementsAre("1", "\xC3\xA9"));
