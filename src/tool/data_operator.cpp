@@ -32,6 +32,7 @@ TDataOperator::TDataOperator() {
   Connection.LoginPrompt = false;
   Query.SetConnection(&Connection);
   Query.SetUniDirectional(true);
+  Query.SpecificOptions.SetValue(u"RawAsString", u"True");
   Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");  // most statements only tell that there is one
   Script.SetConnection(&Connection);
   Script.SetDataSet(&Query);

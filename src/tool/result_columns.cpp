@@ -91,7 +91,6 @@ void ForgetLob(TField& field) {
 void FetchExactValues(TUniQuery& query) {
   query.CheckRecordSet();
   query.Command()->SetProp(prNumberAsString, true);
-  query.Command()->SetProp(prRawAsString, true);
 }
 
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {

@@ -29,7 +29,7 @@ class TResultColumn {
 // Gives up a large value that is dealt with: its row stays until the next ones are fetched.
 void ForgetLob(TField& field);
 
-// Makes a query that is not prepared yet deliver NUMBER and RAW columns as text.
+// Makes a query that is not prepared yet deliver NUMBER columns as text.
 void FetchExactValues(TUniQuery& query);
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query);
 

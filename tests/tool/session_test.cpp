@@ -70,6 +70,7 @@ TEST_F(SessionTest, Connecting) {
 }
 
 TEST_F(SessionTest, StatementsAndTheirAnswers) {
+  EXPECT_THAT(Select("hextoraw('00ff') r from dual"), HasSubstr("00FF"));
   Run({"create table t (id number(38), s varchar2(10));"});
   EXPECT_THAT(Written, HasSubstr("Table created."));
   EXPECT_THAT(Run({"insert into t values (12345678901234567890123456789012345678, 'ééééééééé1');"}),
