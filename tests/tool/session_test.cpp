@@ -187,20 +187,24 @@ TEST_F(SessionTest, ALoadThatBreaksOffTellsWhatIsIn) {
   AnsiString lines;
   for (int i = 0; i < 5000; ++i) lines += "1\n";
   Write("in", lines);
-  StandInServer::Faults faults;
-  faults.cutAfterBytes = 8000;
-  Server.SetFaults(faults);
-  Run({"connect scott/tiger@" + Server.Address() + ";",
-       "load table=t delimiter=, buffer=10 datafile=" + File("in") + ";"});
-  EXPECT_THAT(Written, HasSubstr("\nORA-03113"));
-  Server.SetFaults({});
-  const size_t at = Written.find("10 records may have been taken back, ");  // the answer to a commit was lost
-  ASSERT_NE(at, AnsiString::npos) << Written;
-  const int committed = std::stoi(Written.substr(at + 37));
-  Run({"connect scott/tiger@" + Server.Address() + ";"});
-  EXPECT_THAT(Select("count(*) c from t"),
-              ::testing::AnyOf(HasSubstr("\n" + std::to_string(committed) + " "),
-                               HasSubstr("\n" + std::to_string(committed + 10) + " ")));
+  for (int64_t cut = 8000; cut < 8200; cut += 40) {  // also where the answer to a commit is lost
+    Server.Execute("delete from t");
+    StandInServer::Faults faults;
+    faults.cutAfterBytes = cut;
+    Server.SetFaults(faults);
+    Run({"connect scott/tiger@" + Server.Address() + ";",
+         "load table=t delimiter=, buffer=10 datafile=" + File("in") + ";"});
+    EXPECT_THAT(Written, HasSubstr("\nORA-03113"));
+    Server.SetFaults({});
+    const size_t at = Written.find("taken back, ");
+    ASSERT_NE(at, AnsiString::npos) << Written;
+    const bool certain = Written.find("may have been taken back") == AnsiString::npos;
+    const int committed = std::stoi(Written.substr(at + 12));
+    Run({"connect scott/tiger@" + Server.Address() + ";"});
+    EXPECT_THAT(Select("count(*) c from t"),
+                ::testing::AnyOf(HasSubstr("\n" + std::to_string(committed) + " "),
+                                 HasSubstr("\n" + std::to_string(committed + (certain ? 0 : 10)) + " ")));
+  }
 }
 
 TEST_F(SessionTest, AFullDiskUnderTheLogFileEndsTheLoad) {
