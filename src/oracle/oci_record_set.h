@@ -16,6 +16,7 @@ class TOCICommand;
 //   dtTimeStamp to dtNumber      TOraTimeStamp, TOraInterval, TOraNumber
 //   dtCursor                     TOraCursor
 //   dtObject to dtTable, dtXML   TOraObject and its kinds
+// An XMLTYPE column is a memo of its text unless a rule maps it; its sub type is dtXML.
 // Null indicators are those of the call interface: 2 bytes, -1 for null.
 class TOCIRecordSetClass : public TCRRecordSetClass {
  public:
@@ -118,6 +119,7 @@ class TOCIRecordSet : public TCRRecordSet {
       Number,
       SQLTime,
       MemoText,  // text that is shown as a memo, behind its length
+      XmlText,   // likewise, of an XMLTYPE value
       Handle,    // the record's object has the cell that is filled
       Pieces     // a callback appends them to the record's blob
     };
@@ -125,7 +127,7 @@ class TOCIRecordSet : public TCRRecordSet {
     TAction Action;
     int Indicator;   // offset in the record
     int Slot = -1;   // offset in a row of the fetch buffer
-    int Times = -1;  // first of a block's objects in FTimes
+    int Times = -1;  // first of a block's objects in FTimes, or in FXmls
   };
 
   struct TColumnInfo;
@@ -157,6 +159,7 @@ class TOCIRecordSet : public TCRRecordSet {
   Ref<TOraCursor> FFetchCursor;  // the rows come from it
   std::vector<TFetchColumn> FFetchColumns;
   std::vector<Ref<TOraTimeStamp>> FTimes;
+  std::vector<Ref<TOraXML>> FXmls;
   TBlockHeader* FMovedBlock = nullptr;    // small records are fetched into it, and move on to the store
   TBlockHeader* FDefinedBlock = nullptr;  // the columns are defined to go there
   TBlockHeader* FFetchedBlock = nullptr;  // being filled

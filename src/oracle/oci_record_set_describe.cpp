@@ -161,6 +161,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
                        : objectType
                            ? objectType->DataType
                            : command.GetDataType(field.DBType, column.Length, column.Scale, FLongStrings);
+  if (type == dtXML && !converter) type = command.Connection().Options().UseUnicode ? dtWideMemo : dtMemo;
   subType = SubTypeFor(subType, type);
   const bool isText = IsTextType(type);
 

@@ -30,6 +30,7 @@ bool IsCharType(TDataTypeCode subType) {
 void TOCIRecordSet::AllocFetchBuffer() {
   FFetchColumns.clear();
   FTimes.clear();
+  FXmls.clear();
   FFetchBufferRowSize = 0;
   for (TFieldDesc* desc : *FFields) {
     if (desc->FieldDescKind != fdkData || desc->HasParent() || desc->ActualFieldNo < 0) continue;
@@ -79,7 +80,13 @@ void TOCIRecordSet::AllocFetchBuffer() {
       case dtBlob:
       case dtMemo:
       case dtWideMemo:
-        if (IsCharType(subType))
+        if (subType == dtXML) {
+          bySlot(TFetchColumn::XmlText, sizeof(OCIHandle));
+          column.Times = static_cast<int>(FXmls.size());
+          for (int i = 0; i < FFetchRows; ++i)
+            FXmls.push_back(NewShared<TOraXML>(Command().Connection().SvcCtx(),
+                                               static_cast<TOraType*>(field.ObjectType())));
+        } else if (IsCharType(subType))
           bySlot(TFetchColumn::MemoText, 2 + (type == dtWideMemo ? 2 * length + 2 : length + 1));
         else
           column.Action = TFetchColumn::Pieces;
@@ -118,6 +125,7 @@ void TOCIRecordSet::FreeFetchBuffer() {
   TCRRecordSet::FreeFetchBuffer();
   FFetchColumns.clear();
   FTimes.clear();
+  FXmls.clear();
 }
 
 // Puts the cells of the objects that are to be filled into their slots.
@@ -128,11 +136,13 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
                                 handle);
     };
     for (int row = 0; row < block->ItemCount; ++row) {
-      if (column.Times >= 0) {
+      if (column.Action == TFetchColumn::SQLTime) {
         put(row, *FTimes[static_cast<size_t>(column.Times + row)]->OCIHandlePtr());
         continue;
       }
       if (column.Action < TFetchColumn::MemoText) break;
+      if (column.Action == TFetchColumn::XmlText)
+        put(row, *FXmls[static_cast<size_t>(column.Times + row)]->OCIHandlePtr());
       uint8_t* const record = FBlockManager.Item(block, row)->Record();
       if (GetFieldObject(column.Field, record)) continue;  // the last block had no use for it
       CreateComplexField(record, column.Field);
@@ -335,6 +345,13 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
         CopyBuffer(slot + 2, piece->Data(), length);
         piece->Used = length;
         blob.AppendPiece(piece);
+      });
+      break;
+    case TFetchColumn::XmlText:
+      forValues([&](uint8_t* value, uint8_t*, int row) {
+        TOraXML& xml = *FXmls[static_cast<size_t>(column.Times + row)];
+        xml.ValueChanged();
+        static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value)).SetAsWideString(xml.GetAsString());
       });
       break;
     case TFetchColumn::Handle:

@@ -1,0 +1,30 @@
+// Datasets over tables with objects and XML.
+#include "universal_fixture.h"
+
+namespace tervak {
+namespace {
+
+TEST_F(TUniversalTest, ObjectsAreFieldsAndXmlIsText) {
+  for (const char16_t* sql :
+       {u"create type place_t as object (street varchar2(30), town varchar2(20))",
+        u"create type words_t as varray(2) of varchar2(10)",
+        u"create table houses (id number(4) primary key, place place_t, words words_t, doc xmltype)",
+        u"insert into houses values (1, place_t('Elm Street', 'X'), words_t('a', 'b'), xmltype('<a>€</a>'))",
+        u"insert into houses values (2, null, null, null)"}) {
+    Statement.SetSQL(sql);
+    Statement.Execute();
+  }
+  EXPECT_EQ(Rows(u"select id, place, words, doc from houses order by id"),
+            u"1,Elm Street,X,a,b,<a>€</a>;2,,,,,");
+
+  Query.SetSQL(u"select id, doc from houses order by id");
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"doc").SetAsString(u"<b/>");
+  Query.Post();
+  Query.Close();
+  EXPECT_EQ(Rows(u"select doc from houses order by id"), u"<b/>;");
+}
+
+}  // namespace
+}  // namespace tervak
