@@ -102,6 +102,7 @@ uint16_t TOCICommand::GetOraType(TDataTypeCode dataType, TDataTypeCode subDataTy
     case dtArray:
     case dtTable:
     case dtXML:
+    case dtAnyData:
       return kObject;
     case dtCursor:
       return kCursor;
@@ -239,10 +240,10 @@ TDataTypeCode TOCICommand::GetDataType(uint16_t dbType, int length, int scale, b
       return dtUndefined;
     case odXML:
       return dtXML;
+    case odAnyData:
+      return dtAnyData;
     case odReference:
       RaiseNotSupportedType(u": Reference");
-    case odAnyData:
-      RaiseNotSupportedType(u": AnyData");
     default:
       RaiseNotSupportedType();
   }

@@ -15,7 +15,7 @@ class TOCICommand;
 //   dtOraBlob to dtCFile         TOraLob, TOraFile
 //   dtTimeStamp to dtNumber      TOraTimeStamp, TOraInterval, TOraNumber
 //   dtCursor                     TOraCursor
-//   dtObject to dtTable, dtXML   TOraObject and its kinds
+//   dtObject to dtTable, dtXML, dtAnyData   TOraObject and its kinds
 // An XMLTYPE column is a memo of its text unless a rule maps it; its sub type is dtXML.
 // Null indicators are those of the call interface: 2 bytes, -1 for null.
 class TOCIRecordSetClass : public TCRRecordSetClass {

@@ -148,7 +148,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.DBLength = column.Length;
   field.DBScale = column.Scale;
   field.National = column.National;
-  if (field.DBType == 0 || field.DBType == odReference || field.DBType == odAnyData)
+  if (field.DBType == 0 || field.DBType == odReference)
     throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
                                 column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
 

@@ -201,6 +201,7 @@ void TOCIRecordSet::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field)
     case dtArray:
     case dtTable:
     case dtXML:
+    case dtAnyData:
       return put(NewOraObject(type, svcCtx(), static_cast<TOraType*>(field->ObjectType())));
     default:
       TCRRecordSet::CreateComplexField(recBuf, field);
@@ -234,6 +235,7 @@ Variant TOCIRecordSet::GetDataAsVariant(const TFieldValue& value, bool useRollba
   if (IsInterval(type)) return ObjectAt<TOraInterval>(value.Data).GetAsString();
   if (type == dtNumber) return ObjectAt<TOraNumber>(value.Data).GetAsFloat();
   if (type == dtXML) return ObjectAt<TOraXML>(value.Data).GetAsString();
+  if (type == dtAnyData) return ObjectAt<TOraAnyData>(value.Data).GetAsVariant();
   if (IsObjectType(type)) return SharedObjectToVariant(&ObjectAt<TSharedObject>(value.Data));
   if (PlainType(type) == type) return TCRRecordSet::GetDataAsVariant(value, useRollback);
   TFieldValue plain = value;
@@ -265,6 +267,8 @@ void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& valu
     ObjectAt<TOraInterval>(slot.Data).SetAsString(value.ToString());
   } else if (type == dtXML) {
     ObjectAt<TOraXML>(slot.Data).SetAsString(value.ToString());
+  } else if (type == dtAnyData) {
+    ObjectAt<TOraAnyData>(slot.Data).SetAsVariant(value);
   } else if (IsObjectType(type)) {
     auto* const source = value.IsObject() ? dynamic_cast<TOraObject*>(value.Object()) : nullptr;
     if (!source) throw EConvertError(u"Cannot convert type");

@@ -21,9 +21,10 @@ Ref<TOraObject> NewOraObject(TDataTypeCode dataType, Ref<TOCISvcCtx> svcCtx, TOr
       return NewShared<TOraNestTable>(std::move(svcCtx), type);
     case dtXML:
       return NewShared<TOraXML>(std::move(svcCtx), type);
+    case dtAnyData:
+      return NewShared<TOraAnyData>(std::move(svcCtx), type);
     default:
-      throw Exception(dataType == dtAnyData ? u"Data type is not supported: AnyData"
-                                            : u"Invalid object type");
+      throw Exception(u"Invalid object type");
   }
 }
 
@@ -69,6 +70,11 @@ TNetObject* TOraObject::Instance() const {
 void TOraObject::AllocObject() {
   CheckType();
   if (!FOwner && !FInstance) FInstance = ObjectType()->Descriptor().CreateInstance();
+}
+
+void TOraObject::AdoptInstance(std::unique_ptr<TNetObject> instance) {
+  FreeChildren();
+  FInstance = std::move(instance);
 }
 
 void TOraObject::AllocObject(const String& typeName) {
@@ -433,6 +439,7 @@ template String TOraObject::KindName<TOraArray>();
 template String TOraObject::KindName<TOraNestTable>();
 template String TOraObject::KindName<TOraRef>();
 template String TOraObject::KindName<TOraXML>();
+template String TOraObject::KindName<TOraAnyData>();
 template String TOraObject::KindName<TOraTimeStamp>();
 template String TOraObject::KindName<TOraInterval>();
 template String TOraObject::KindName<TOraLob>();

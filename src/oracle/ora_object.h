@@ -9,6 +9,7 @@
 #include "oracle/ora_object_type.h"
 #include "oranet/net_object.h"
 #include "runtime/datetime.h"
+#include "runtime/variant.h"
 
 namespace tervak {
 
@@ -27,6 +28,7 @@ class TOraObject : public TDBObject {
   void AllocObject(const String& typeName);
   // The cell that binds and defines take.
   OCIHandle* OCIHandlePtr();
+  void AdoptInstance(std::unique_ptr<TNetObject> instance);  // of this object's type
   virtual void PrepareBind();   // brings what was changed in LOBs, times and so on into the value
   virtual void ValueChanged();  // after a fetch or an execution
 
@@ -146,6 +148,50 @@ class TOraXML : public TOraObject {
 
  private:
   String FText;
+  bool FChanged = false;
+};
+
+// An ANYDATA value: any value, with its type. What it holds is asked for when somebody reads it.
+class TOraAnyData : public TOraObject {
+ public:
+  using TOraObject::TOraObject;
+  TDataTypeCode GetValueType();            // 0 for null
+  void SetValueType(TDataTypeCode value);  // with a null value; raises for types that ANYDATA cannot take
+
+  double GetAsFloat() { return Content().ReadFloat(kValue); }
+  int GetAsInteger() { return Content().ReadInteger(kValue); }
+  int64_t GetAsLargeInt() { return Content().ReadLargeInt(kValue); }
+  TDateTime GetAsDateTime() { return Content().ReadDateTime(kValue); }
+  String GetAsString() { return Content().ReadString(kValue); }
+  void SetAsFloat(double value) { NewContent(dtFloat).WriteFloat(kValue, value); }
+  void SetAsInteger(int value) { NewContent(dtInt32).WriteInteger(kValue, value); }
+  void SetAsLargeInt(int64_t value) { NewContent(dtInt64).WriteLargeInt(kValue, value); }
+  void SetAsDateTime(TDateTime value) { NewContent(dtDateTime).WriteDateTime(kValue, value); }
+  void SetAsString(StringView value) { NewContent(dtWideString).WriteString(kValue, value); }
+  template <class T>  // TOraObject, TOraArray, TOraLob, TOraTimeStamp, TOraInterval
+  T& GetAsObject() {
+    return Content().ReadObject<T>(kValue);
+  }
+  Variant GetAsVariant();
+  void SetAsVariant(const Variant& value);
+
+  void PrepareBind() override;
+  void ValueChanged() override;
+  bool GetIsNull() override;
+  void SetIsNull(bool value) override;
+  void Assign(TOraObject& source) override;
+
+ protected:
+  void CheckType() const override;  // "Type of object must be ANYDATA"
+
+ private:
+  static constexpr StringView kValue = u"VALUE";
+  TOraObject& Content();  // raises for a null value
+  TOraObject& NewContent(TDataTypeCode type);
+  TOCISvcCtx& CheckSvcCtx() const;
+  void FindOwnType();
+
+  Ref<TOraObject> FContent;  // an object with the value as its only attribute
   bool FChanged = false;
 };
 

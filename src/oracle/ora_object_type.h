@@ -32,12 +32,10 @@ class TObjectTypes {
  public:
   // Asks the server when the type is new, or has changed since. Raises its error for an unknown name.
   Ref<TOraType> FindType(TOCISvcCtx& svcCtx, const String& name);
+  Ref<TOraType> FindType(TOCISvcCtx& svcCtx, std::shared_ptr<TNetTypeDescriptor> descriptor);
   void ClearTypes(const TOCISvcCtx& svcCtx);  // values and fields may still hold them
 
  private:
-  Ref<TOraType> FindType(TOCISvcCtx& svcCtx, std::shared_ptr<TNetTypeDescriptor> descriptor);
-  friend class TOraType;
-
   struct TItem {
     const TOCISvcCtx* SvcCtx;
     Ref<TOraType> Type;

@@ -86,6 +86,7 @@ TItemType TypeOf(TDataTypeCode dataType) {
     case dtArray:
     case dtTable:
     case dtXML:
+    case dtAnyData:
       return {ikHandle, sizeof(OCIHandle)};
     case dtBlob:
     case dtMemo:
@@ -205,6 +206,7 @@ Ref<TSharedObject> TOraParamDesc::MakeObject() const {
     case dtArray:
     case dtTable:
     case dtXML:
+    case dtAnyData:
       return NewOraObject(FDataType, SvcCtx());
     default:
       return NewShared<TOraTimeStamp>(FDataType);

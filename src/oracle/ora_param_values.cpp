@@ -264,6 +264,8 @@ Variant TOraParamDesc::GetItemValue(int index) const {
       return BufferToBytes(data, FLengths[static_cast<size_t>(index)]);
     case dtXML:
       return static_cast<TOraXML*>(object)->GetAsString();
+    case dtAnyData:
+      return static_cast<TOraAnyData*>(object)->GetAsVariant();
     default:
       return Variant::Null();  // cursors and objects are read as objects
   }
@@ -294,6 +296,7 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
       return;
     }
     if (auto* xml = dynamic_cast<TOraXML*>(object)) return xml->SetAsString(value.ToString());
+    if (auto* any = dynamic_cast<TOraAnyData*>(object)) return any->SetAsVariant(value);
     auto* const interval = dynamic_cast<TOraInterval*>(object);
     if (!interval || !value.IsStr()) CannotConvert();
     return interval->SetAsString(value.ToString());

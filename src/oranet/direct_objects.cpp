@@ -1,6 +1,7 @@
-// Types, objects, collections and XMLTYPE. Values of attributes and elements are passed as TNetSlot has them:
-// the address of a plain value, or the object itself.
+// Types, objects, collections, XMLTYPE and ANYDATA. Values of attributes and elements are passed as TNetSlot
+// has them: the address of a plain value, or the object itself.
 #include "common/memory.h"
+#include "oranet/any_data.h"
 #include "oranet/direct_api.h"
 #include "oranet/net_object.h"
 #include "oranet/net_statement.h"
@@ -14,7 +15,7 @@ namespace {
 
 template <class R, class... A>
 R Refuse(A... args) {
-  static constexpr char16_t kRefusal[] = u"ANYDATA and REF values are not supported";
+  static constexpr char16_t kRefusal[] = u"REF values are not supported";
   TNetErrorHandle* error = nullptr;
   auto look = [&]<class T>(T value) {
     if constexpr (std::is_same_v<T, OCIHandle>)
@@ -308,6 +309,66 @@ void InstallXml(TOCI8API& api) {
   };
 }
 
+// --- ANYDATA
+
+// Calls with the object that holds the value as its only attribute; null for a null value.
+template <class F>
+int32_t OnContent(OCIHandle svcCtx, OCIHandle error, OCIHandle data, F&& call) {
+  return On<TNetSession, TNetAnyData>(svcCtx, data, [&](TNetSession& session, TNetAnyData& value) {
+    return Guarded(ErrorOf(error), [&]() -> int32_t {
+      if (!value.Content) value.Content = ReadAnyData(session, value);
+      call(value.Content.get());
+      return OCI_SUCCESS;
+    });
+  });
+}
+
+int32_t AnyDataGetType(OCIHandle svcCtx, OCIHandle error, OCIHandle data, uint16_t* typecode,
+                       OCIHandle* type) {
+  return OnContent(svcCtx, error, data, [&](TNetObject* content) {
+    const auto* value = content ? content->Type()->Attributes[0].get() : nullptr;
+    *typecode = value ? value->TypeCode : 0;
+    *type = value ? value->Type.get() : nullptr;
+  });
+}
+
+int32_t AnyDataAccess(OCIHandle svcCtx, OCIHandle error, OCIHandle data, uint16_t, OCIHandle,
+                      void** indicator, void** value, uint32_t* length) {
+  return OnContent(svcCtx, error, data, [&](TNetObject* content) {
+    TNetSlot* const slot = content ? content->SlotAt(0) : nullptr;
+    *indicator = slot ? slot->IndicatorPtr() : nullptr;
+    *value = slot ? slot->ValuePtr() : nullptr;
+    *length = content ? content->Type()->Attributes[0]->Size : 0;
+  });
+}
+
+int32_t AnyDataConvert(OCIHandle svcCtx, OCIHandle error, uint16_t typecode, OCIHandle type, uint16_t,
+                       const void* indicator, const void* value, uint32_t, OCIHandle* data) {
+  return On<TNetSession>(svcCtx, [&](TNetSession& session) {
+    return Guarded(ErrorOf(error), [&]() -> int32_t {
+      auto* const named = dynamic_cast<TNetTypeDescriptor*>(type);
+      const auto content =
+          AnyDataContent(session, typecode, false, named ? named->shared_from_this() : nullptr);
+      if (!content) throw TNetError(22370, u"ORA-22370: incorrect usage of method ANYDATA");
+      std::unique_ptr<TNetObject> made;
+      if (!*data) {
+        const auto any = session.GetTypeDescriptor(u"SYS", u"ANYDATA");
+        if (!any) throw TNetError(4043, u"ORA-04043: object SYS.ANYDATA does not exist");
+        made = any->CreateInstance();
+      }
+      auto& target = dynamic_cast<TNetAnyData&>(made ? *made : **data);
+      auto object = content->CreateInstance();
+      object->Indicator = 0;
+      object->SlotAt(0)->Assign(value, IsNullIndicator(indicator));
+      target.Clear();
+      WriteAnyData(session, *object, target);
+      target.Content = std::move(object);
+      if (made) *data = made.release();
+      return OCI_SUCCESS;
+    });
+  });
+}
+
 }  // namespace
 
 void InstallObjectCalls(TOCI8API& api) {
@@ -339,9 +400,9 @@ void InstallObjectCalls(TOCI8API& api) {
 
   SetRefused(api.OCIObjectPin2);
   SetRefused(api.OCIRefIsNull);
-  SetRefused(api.OCIAnyDataAccess);
-  SetRefused(api.OCIAnyDataConvert);
-  SetRefused(api.OCIAnyDataGetType);
+  api.OCIAnyDataGetType = AnyDataGetType;
+  api.OCIAnyDataAccess = AnyDataAccess;
+  api.OCIAnyDataConvert = AnyDataConvert;
 }
 
 }  // namespace tervak

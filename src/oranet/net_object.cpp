@@ -82,6 +82,7 @@ std::unique_ptr<TNetObject> TNetTypeDescriptor::CreateInstance() {
   auto type = shared_from_this();
   if (TypeCode == OCI_TYPECODE_OBJECT) return std::make_unique<TNetAdtInstance>(Environment(), type);
   if (IsCollection()) return std::make_unique<TNetCollection>(Environment(), type);
+  if (IsAnyData()) return std::make_unique<TNetAnyData>(Environment(), type);
   return std::make_unique<TNetOpaqueInstance>(Environment(), type);
 }
 
@@ -96,7 +97,7 @@ void TNetAdtInstance::Clear() {
 }
 
 static void CheckSameType(const TNetObject& a, const TNetObject& b) {
-  if (a.Type() != b.Type() && a.Type()->Id != b.Type()->Id)
+  if (a.Type() != b.Type() && (a.Type()->Id.empty() || a.Type()->Id != b.Type()->Id))
     throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: expected %s.%s got %s.%s",
                                 a.Type()->Schema, a.Type()->Name, b.Type()->Schema, b.Type()->Name));
 }
@@ -172,6 +173,16 @@ void TNetOpaqueInstance::Assign(const TNetObject& source) {
   const auto& other = dynamic_cast<const TNetOpaqueInstance&>(source);
   Image = other.Image;
   Connection = other.Connection;
+}
+
+void TNetAnyData::Clear() {
+  TNetOpaqueInstance::Clear();
+  Content.reset();
+}
+
+void TNetAnyData::Assign(const TNetObject& source) {
+  Content.reset();
+  TNetOpaqueInstance::Assign(source);
 }
 
 String TNetOpaqueInstance::GetXmlText() const {

@@ -113,7 +113,7 @@ class TNetRef : public TNetObject {
   Bytes Value;
 };
 
-// XMLTYPE. The value is the server's image of it; its text may lie in a LOB there.
+// XMLTYPE and ANYDATA. The value is the server's image of it; the text of XML may lie in a LOB there.
 class TNetOpaqueInstance : public TNetObject {
  public:
   using TNetObject::TNetObject;
@@ -123,6 +123,14 @@ class TNetOpaqueInstance : public TNetObject {
 
   Bytes Image;
   std::shared_ptr<TTCSession> Connection;  // that it came on
+};
+
+class TNetAnyData : public TNetOpaqueInstance {
+ public:
+  using TNetOpaqueInstance::TNetOpaqueInstance;
+  void Clear() override;
+  void Assign(const TNetObject& source) override;
+  std::unique_ptr<TNetObject> Content;  // once it was asked for: see any_data.h
 };
 
 // The text of an XMLTYPE value, in the environment's encoding, piece by piece.

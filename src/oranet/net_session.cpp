@@ -181,4 +181,10 @@ std::shared_ptr<TNetTypeDescriptor> TNetSession::GetTypeDescriptor(const String&
   return type;
 }
 
+std::shared_ptr<TNetTypeDescriptor> TNetSession::KeepType(std::shared_ptr<TNetTypeDescriptor> type) {
+  auto& known = FTypes[{type->Schema, type->Name}];
+  if (!known) FAllTypes.push_back(known = std::move(type));
+  return known;
+}
+
 }  // namespace tervak

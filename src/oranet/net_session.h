@@ -36,6 +36,8 @@ class TNetSession : public TNetHandle {
   // Described once, until a statement changes types. Null when there is none. The last one described under a
   // name, and all before it, live as long as the session.
   std::shared_ptr<TNetTypeDescriptor> GetTypeDescriptor(const String& schema, const String& name);
+  // The one that is known under its name, or else this one.
+  std::shared_ptr<TNetTypeDescriptor> KeepType(std::shared_ptr<TNetTypeDescriptor> type);
   void TypesChanged() { FTypes.clear(); }
   uint16_t Charset() const { return FCharset; }  // of text whose bind or define names none
 

@@ -44,9 +44,9 @@ class TImageReader {
     if (length > kLongestShort) Broken();
     return length;
   }
-  bool Null() {  // passes over it
+  bool Null(uint8_t code) {  // passes over it
     if (FData.empty()) Broken();
-    const bool isNull = FData[0] == kNull || FData[0] == kNullObject;
+    const bool isNull = FData[0] == code;
     if (isNull) FData = FData.subspan(1);
     return isNull;
   }
@@ -184,8 +184,9 @@ bool LiesSpread(const TNetTypeAttribute& attribute, bool inCollection) {
 }
 
 void ReadSlot(TImageReader& in, TNetSlot& slot, const TNetTypeAttribute& attribute, bool inCollection) {
-  if (in.Null()) return slot.SetNull(true);
-  if (LiesSpread(attribute, inCollection)) {
+  const bool spread = LiesSpread(attribute, inCollection);  // its first attribute may be null
+  if (in.Null(spread ? kNullObject : kNull)) return slot.SetNull(true);
+  if (spread) {
     slot.SetNull(false);
     return ReadBody(in, *slot.As<TNetObject>());
   }

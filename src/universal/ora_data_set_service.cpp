@@ -20,6 +20,8 @@ TFieldType TOraFieldTypeMap::GetFieldType(TDataTypeCode type) const {
       return ftTimeStamp;
     case dtUndefined:
     case dtBFile:
+    case dtXML:
+    case dtAnyData:
       return ftUnknown;
   }
   return type >= dtLabel && type <= dtNumber ? ftUnknown : TDAFieldTypeMap::GetFieldType(type);

@@ -217,5 +217,45 @@ TEST_F(OraObjects, XmlAsParameterAndField) {
   EXPECT_THROW(wrong->Execute(), EOraError);
 }
 
+TEST_F(OraObjects, AnyDataHoldsValuesOfEveryType) {
+  Run(u"create table anything (id number(4), v sys.anydata)");
+  const auto insert = [&](int id, const Variant& value) {
+    auto command = NewCommand(u"insert into anything values (:id, :v)");
+    command->Params[0].SetValue(id);
+    command->Params[1].SetDataType(dtAnyData);
+    command->Params[1].SetValue(value);
+    command->Execute();
+  };
+  insert(1, u"text €");
+  insert(2, 5000000000);
+  insert(3, 2.5);
+  insert(4, Variant::Date(EncodeDate(2024, 2, 29)));
+  insert(5, TSQLTimeStamp{2024, 2, 29, 13, 45, 59, 123});
+  insert(6, Variant::Null());
+  Run(u"insert into anything values (7, sys.anydata.convertobject(place_t('Elm Street', 'A1')))");
+
+  const auto data = Query(u"select v from anything order by id");
+  RecBufHolder record(*data);
+  const auto next = [&]() -> TOraAnyData& {
+    data->GetNextRecord(record);
+    return static_cast<TOraAnyData&>(*data->GetFieldObject(data->Fields()[0], record));
+  };
+  EXPECT_EQ(next().GetAsVariant().ToString(), u"text €");
+  EXPECT_EQ(next().GetAsLargeInt(), 5000000000);
+  EXPECT_EQ(next().GetAsFloat(), 2.5);
+  EXPECT_EQ(next().GetAsDateTime(), EncodeDate(2024, 2, 29));
+  EXPECT_EQ(next().GetAsObject<TOraTimeStamp>().GetAsSQLTimeStamp().Fractions, 123u);
+  TOraAnyData& null = next();
+  EXPECT_TRUE(null.GetIsNull());
+  EXPECT_EQ(null.GetValueType(), 0);
+  TOraAnyData& object = next();
+  EXPECT_EQ(object.GetValueType(), dtObject);
+  EXPECT_EQ(object.GetAsObject<TOraObject>().ReadString(u"street"), u"Elm Street");
+  EXPECT_THROW(object.GetAsFloat(), EConvertError);
+  object.SetIsNull(true);
+  EXPECT_TRUE(object.GetIsNull());
+  Run(u"drop table anything");
+}
+
 }  // namespace
 }  // namespace tervak

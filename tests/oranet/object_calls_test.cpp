@@ -2,6 +2,7 @@
 #include "oci_client.h"
 #include "oranet/net_object.h"
 #include "oranet/net_time.h"
+#include "oranet/object_image.h"
 #include "server/server.h"
 
 namespace tervak {
@@ -173,6 +174,34 @@ TEST_F(TObjectCalls, ChangedTypesAreDescribedAgain) {
   EXPECT_EQ(after->Type()->Attributes.size(), 2u);
   EXPECT_THROW(after->Assign(*before), TNetError);
   EXPECT_THROW(Make("SCOTT", "NO_SUCH_TYPE"), std::exception);
+}
+
+// Whatever a server sends: an error, or a value.
+TEST_F(TObjectCalls, BrokenImagesAreErrors) {
+  const auto who = Make("SCOTT", "PERSON_T"), all = Make("SCOTT", "PEOPLE_T");
+  who->Indicator = all->Indicator = 0;
+  who->SlotAt(0)->Put(TOCINumber::FromInt(7));
+  who->SlotAt(3)->SetNull(false);
+  for (int i = 0; i < 2; ++i)
+    dynamic_cast<TNetCollection&>(*all).AppendElement()->Assign(static_cast<TNetHandle*>(who.get()), false);
+  const Bytes image = WriteObjectImage(*all);
+  const auto read = [&](std::span<const uint8_t> bytes) {
+    try {
+      ReadObjectImage(*all, bytes, nullptr);
+      return true;
+    } catch (const Exception&) {
+      return false;
+    }
+  };
+  for (size_t length = 1; length < image.size(); ++length)
+    EXPECT_FALSE(read(std::span(image).first(length))) << length;
+  for (size_t at = 0; at < image.size(); ++at)
+    for (const int change : {1, 0x7F, 0x80, 0xFF}) {
+      Bytes changed = image;
+      changed[at] = static_cast<uint8_t>(changed[at] ^ change);
+      read(changed);
+    }
+  EXPECT_TRUE(read(image));
 }
 
 }  // namespace

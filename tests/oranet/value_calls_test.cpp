@@ -55,9 +55,7 @@ TEST_P(ValueCalls, RefuseWhatTheClientDoesNotHave) {
   EXPECT_THROW(Api.OCIStmtFetch2(Env, Error, 1, 2, 0, 0), Exception);
   EXPECT_THROW(TOCI8API().OCIStmtFetch(Env, Error, 1, 2, 0), Exception);
 
-  OCIHandle type = nullptr;
-  uint16_t typecode = 0;
-  EXPECT_EQ(Api.OCIAnyDataGetType(nullptr, Error, nullptr, &typecode, &type), OCI_ERROR);
+  EXPECT_EQ(Api.OCIObjectPin2(Env, nullptr, Error, nullptr, nullptr, 3, 10, 1, &handle), OCI_ERROR);
   int32_t code = 0;
   char16_t text[100];
   EXPECT_EQ(Api.OCIErrorGet(Error, 1, nullptr, &code, text, sizeof text, OCI_HTYPE_ERROR), OCI_SUCCESS);

@@ -73,6 +73,7 @@ int TypeCode(Kind k) {
       return kBfile;
     case Kind::Xml:
     case Kind::Object:
+    case Kind::Any:
       return kObject;
     case Kind::Rowid:
       return kRowidColumn;
@@ -147,7 +148,7 @@ Type Session::Buffer::AsType() const {
   if (t.IsText() || t.kind == Kind::Raw) t.chars = std::max(size, 1);
   t.national = form == 2;
   t.object = object;
-  if (t.kind == Kind::Object && !object) t.kind = Kind::Xml;
+  if (t.kind == Kind::Object && object <= 0) t.kind = object ? Kind::Any : Kind::Xml;
   return t;
 }
 
@@ -642,8 +643,8 @@ void Session::PutDescription(const std::vector<Column>& columns, bool whole) {
     w.PutInt(t.Bytes());
     w.PutInt(0);
     w.PutInt(0);
-    const bool isObject = t.kind == Kind::Xml || t.kind == Kind::Object;
-    ObjectPtr type = t.object ? FDatabase->Current()->byId.at(t.object) : nullptr;
+    const bool isObject = t.kind == Kind::Xml || t.kind == Kind::Object || t.kind == Kind::Any;
+    ObjectPtr type = t.object > 0 ? FDatabase->Current()->byId.at(t.object) : nullptr;
     w.PutText(isObject ? TypeId(t.object) : "");
     w.PutInt(isObject);
     w.PutInt(text ? (t.national ? 2000 : 873) : 0);
@@ -654,7 +655,7 @@ void Session::PutDescription(const std::vector<Column>& columns, bool whole) {
     w.PutByte(static_cast<int>(std::min<size_t>(c.name.size(), 255)));
     w.PutText(c.name);
     w.PutText(type ? type->owner : isObject ? "SYS" : "");
-    w.PutText(type ? type->name : isObject ? "XMLTYPE" : "");
+    w.PutText(type ? type->name : t.kind == Kind::Any ? "ANYDATA" : isObject ? "XMLTYPE" : "");
     w.PutInt(position++);
     if (FLevel >= 6) w.PutInt(0);
   }
@@ -825,6 +826,7 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
     }
     case Kind::Xml:
     case Kind::Object:
+    case Kind::Any:
       return PutObject(t, v);
     default:
       Raise(3115);

@@ -234,10 +234,11 @@ void FillDictionary(sqlite3* db, const Catalogue& c, const StandInServer::Option
         synonyms(db, "ALL_SYNONYMS"), sequences(db, "ALL_SEQUENCES"), arguments(db, "ALL_ARGUMENTS"),
         types(db, "ALL_TYPES"), attributes(db, "ALL_TYPE_ATTRS"), collections(db, "ALL_COLL_TYPES"),
         source(db, "ALL_SOURCE"), tabComments(db, "ALL_TAB_COMMENTS"), colComments(db, "ALL_COL_COMMENTS");
+    types.Row({"SYS", "ANYDATA", Cell::Raw(TypeId(-1)), "ANYDATA", 0, "YES", {}, {}});
     types.Row({"SYS", "XMLTYPE", Cell::Raw(TypeId(0)), "XMLTYPE", 0, "YES", {}, {}});
     // Owner, name, length, precision, scale, character set of an attribute's type.
     auto described = [&](const Type& t) {
-      ObjectPtr type = t.object ? c.byId.at(t.object) : nullptr;
+      ObjectPtr type = t.object > 0 ? c.byId.at(t.object) : nullptr;
       bool text = t.kind == Kind::Varchar || t.kind == Kind::Char || t.kind == Kind::Clob;
       bool number = t.kind == Kind::Number && t.precision;
       return std::vector<Cell>{type                  ? type->owner

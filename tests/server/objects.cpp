@@ -71,10 +71,24 @@ std::vector<Datum> Unpack(std::string_view value) {
   return parts;
 }
 
-std::string TypeId(int type) { return type ? "stand-in" + Big(type, 8) : Big(0, 8) + Big(0x20100, 8); }
+std::string TypeId(int type) {
+  return type > 0 ? "stand-in" + Big(type, 8) : Big(0, 8) + Big(type ? 0x20011 : 0x20100, 8);
+}
+
+std::string AnyTypeName(const std::string& function) {
+  static const std::map<std::string, std::string> others = {{"BDOUBLE", "BINARY_DOUBLE"},
+                                                            {"BFLOAT", "BINARY_FLOAT"},
+                                                            {"TIMESTAMPTZ", "TIMESTAMP_WITH_TIMEZONE"},
+                                                            {"TIMESTAMPLTZ", "TIMESTAMP_WITH_LTZ"},
+                                                            {"INTERVALYM", "INTERVAL_YEAR_MONTH"},
+                                                            {"INTERVALDS", "INTERVAL_DAY_SECOND"}};
+  auto found = others.find(function);
+  return "SYS." + (found == others.end() ? function : found->second);
+}
 
 int TypeOfId(std::string_view id) {
   if (id == TypeId(0)) return 0;
+  if (id == TypeId(-1)) return -1;
   int type = id.size() == 16 ? static_cast<int>(ReadBig(id, 8, 8)) : -1;
   if (type < 0 || id != TypeId(type)) throw OraError(22303, "type not found");
   return type;
@@ -88,6 +102,8 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
       if (lob) locator = Locator(FEngine->lobs->Create(Kind::Clob, Utf16(v), true), Kind::Clob);
       return Image("\x84\x01", '\x01' + Big(lob ? 1 : 4, 4) + (lob ? locator : std::string(v)));
     }
+    case Kind::Any:  // a form of our own, as clients only hand it back
+      return Image("\x84\x01", std::string(v));
     case Kind::Object: {
       ObjectPtr type = FDatabase->Current()->byId.at(t.object);
       bool collection = type->limit >= 0;
@@ -121,7 +137,7 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
 std::string Session::ReadPart(const Type& t, std::string_view image) {
   Input in{image};
   std::string value;
-  if (t.kind == Kind::Object || t.kind == Kind::Xml) {
+  if (t.kind == Kind::Object || t.kind == Kind::Xml || t.kind == Kind::Any) {
     int flags = static_cast<uint8_t>(in.Take(1)[0]);
     bool collection = t.kind == Kind::Object && FDatabase->Current()->byId.at(t.object)->limit >= 0;
     if (flags != (collection ? 0x88 : 0x84) || in.Take(1) != "\x01" || in.Number() != image.size())
@@ -136,6 +152,8 @@ std::string Session::ReadPart(const Type& t, std::string_view image) {
       std::string id = LobId(in.data);
       return Utf8(FEngine->lobs->Read(id, 0, FEngine->lobs->Size(id)));
     }
+    case Kind::Any:
+      return std::string(in.data);
     case Kind::Object:
       value = ReadParts(t.object, in.data);
       if (!in.data.empty()) throw OraError(22605, "object image with bytes left over");

@@ -13,8 +13,11 @@ namespace tervak::standin {
 std::string Pack(const std::vector<Datum>& parts);
 std::vector<Datum> Unpack(std::string_view value);
 
-// The 16 bytes by which clients know a type; 0 is XMLTYPE.
+// The 16 bytes by which clients know a type; 0 is XMLTYPE, -1 ANYDATA.
 std::string TypeId(int type);
 int TypeOfId(std::string_view id);  // raises when it is none
+
+// The type of a value as ANYDATA reports it, by the end of CONVERT... or ACCESS...
+std::string AnyTypeName(const std::string& function);
 
 }  // namespace tervak::standin

@@ -889,6 +889,8 @@ Type Parser::ParseType(std::string* like, bool* row) {
     t = TypeOf(Kind::Bfile);
   } else if (name == "XMLTYPE") {
     t = TypeOf(Kind::Xml);
+  } else if (name == "ANYDATA" || (name == "SYS" && Accept(". ANYDATA"))) {
+    t = TypeOf(Kind::Any);
   } else if (name == "ROWID" || name == "UROWID") {
     t = TypeOf(Kind::Rowid);
   } else if (name == "BOOLEAN") {

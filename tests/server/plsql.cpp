@@ -7,6 +7,7 @@
 
 #include "server/engine.h"
 #include "server/logon.h"
+#include "server/objects.h"
 
 namespace tervak::standin {
 
@@ -109,6 +110,16 @@ class Interpreter final : public Names {
       SlotPtr t = Find(e.qualifier);
       if (t && t->type.kind == Kind::Table)
         return type = e.name == "EXISTS" ? TypeOf(Kind::Boolean) : NumberType(), true;
+    }
+    if (SlotPtr any = Find(e.qualifier); any && any->type.kind == Kind::Any) {
+      static const std::map<std::string, Kind> kinds = {
+          {"ACCESSNUMBER", Kind::Number}, {"ACCESSDATE", Kind::Date}, {"ACCESSTIMESTAMP", Kind::Timestamp},
+          {"ACCESSRAW", Kind::Raw},       {"ACCESSCLOB", Kind::Clob}, {"ACCESSBDOUBLE", Kind::BinaryDouble}};
+      auto k = kinds.find(e.name);
+      type = e.name.compare(0, 4, "GETO") == 0 || e.name.compare(0, 4, "GETC") == 0 ? NumberType()
+             : k == kinds.end()                                                     ? TextType(4000)
+                                                                                    : TypeOf(k->second);
+      return true;
     }
     SlotPtr t = Find(name);
     if (t && t->type.kind == Kind::Table && !e.args.empty()) return type = t->element, true;
@@ -580,9 +591,21 @@ class Interpreter final : public Names {
       if (t->items.empty()) return {};
       return Decimal(e.name == "FIRST" ? t->items.begin()->first : t->items.rbegin()->first).Wire();
     }
+    if (t && t->type.kind == Kind::Any) return CallAny(e, t->value);
     if (SlotPtr item = Element(e, false)) return item->value;
     Type type;
     return CallSubprogram(e, &type);
+  }
+
+  // GETTYPENAME, ACCESS..., GETOBJECT and GETCOLLECTION of an ANYDATA value.
+  Datum CallAny(const Expr& e, const Datum& any) {
+    if (!any) return {};
+    auto parts = Unpack(*any);
+    if (e.name == "GETTYPENAME") return parts.at(0);
+    if (e.name.compare(0, 6, "ACCESS") == 0)
+      return parts.at(0) == AnyTypeName(e.name.substr(6)) ? parts.at(1) : Datum();
+    Assign(*e.args.at(0), parts.at(1), TypeOfBind(e.args[0]->index));
+    return Decimal(0).Wire();
   }
 
   // Waits until `take` has something; false when the time is over. A time without limit is cut.

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "server/functions.h"
+#include "server/objects.h"
 #include "server/translation.h"
 
 namespace tervak::standin {
@@ -488,6 +489,16 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
     Type t = TypeOf(Kind::Object);
     t.object = type->id;
     return {"makeobject(" + parts + ")", t, "", false};
+  }
+  if ((e.qualifier == "SYS.ANYDATA" || e.qualifier == "ANYDATA") && n.compare(0, 7, "CONVERT") == 0) {
+    needs(1, 1);
+    Sql value = arg(0);
+    std::string name = AnyTypeName(n.substr(7));
+    if (value.type.kind == Kind::Object) {
+      ObjectPtr held = FCatalogue->byId.at(value.type.object);
+      name = held->owner + "." + held->name;
+    }
+    return {"makeobject(" + QuoteText(name) + "," + value.text + ")", TypeOf(Kind::Any), "", false};
   }
   if (n == "XMLTYPE" && count == 1) return Convert(arg(0), Kind::Xml, e.position);
   if (!f) {

@@ -128,6 +128,7 @@ int Type::Bytes() const {
     case Kind::Blob:
     case Kind::Xml:
     case Kind::Object:
+    case Kind::Any:
       return 4000;
     case Kind::Bfile:
       return 530;
@@ -155,6 +156,7 @@ Type TypeOf(Kind kind) {
   Type t;
   t.kind = kind;
   if (kind == Kind::Number) t.scale = -127;
+  if (kind == Kind::Any) t.object = -1;
   if (t.IsStamp() || kind == Kind::IntervalDs) t.scale = 6;
   if (kind == Kind::IntervalYm || kind == Kind::IntervalDs) t.precision = 2;
   if (kind == Kind::Varchar) t.chars = 4000;
@@ -204,6 +206,8 @@ std::string TypeName(const Type& t) {
       return "XMLTYPE";
     case Kind::Object:
       return "OBJECT";
+    case Kind::Any:
+      return "ANYDATA";
     case Kind::Rowid:
       return "ROWID";
     default:

@@ -48,6 +48,7 @@ enum class Kind {
   Bfile,
   Xml,     // its text, in UTF-8
   Object,  // objects and collections; see objects.h
+  Any,     // ANYDATA: an object of the value's type name and its bytes
   Rowid,
   Cursor,
   Boolean,

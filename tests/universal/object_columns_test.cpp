@@ -6,10 +6,11 @@ namespace {
 
 TEST_F(TUniversalTest, ObjectsAreFieldsAndXmlIsText) {
   for (const char16_t* sql :
-       {u"create type place_t as object (street varchar2(30), town varchar2(20))",
+       {u"create type place_t as object (street varchar2(30), plan xmltype, town varchar2(20))",
         u"create type words_t as varray(2) of varchar2(10)",
         u"create table houses (id number(4) primary key, place place_t, words words_t, doc xmltype)",
-        u"insert into houses values (1, place_t('Elm Street', 'X'), words_t('a', 'b'), xmltype('<a>€</a>'))",
+        u"insert into houses values (1, place_t('Elm Street', null, 'X'), words_t('a', 'b'), "
+        u"xmltype('<a>€</a>'))",
         u"insert into houses values (2, null, null, null)"}) {
     Statement.SetSQL(sql);
     Statement.Execute();
