@@ -1,6 +1,8 @@
 // TCustomDADataSet: its parts, its connection and its settings.
 #include "components/dataset.h"
 
+#include <cstring>
+
 #include "components/update_sql.h"
 #include "typemap/convert_info.h"
 
@@ -78,6 +80,7 @@ void TCustomDADataSet::Assign(const TPersistent& source) {
   DMLRefresh = other->DMLRefresh;
   Options = other->Options;
   Encryption = other->Encryption;
+  SmartFetch = other->SmartFetch;
   FDataTypeMap->Assign(*other->FDataTypeMap);
   FConditions.Assign(other->FConditions);
 }
@@ -126,6 +129,7 @@ void TCustomDADataSet::SetData(Own<TData> data) {
   FIRecordSet->SetProp(prUpdatingTable, FUpdatingTable);
   Options.PushAll();
   Encryption.PushAll();
+  SmartFetch.Push();
   FIRecordSet->OnAfterExecFetch = [this](bool result) { DoAfterExecFetch(result); };
   FIRecordSet->OnAfterFetchAll = [this](bool) {
     if (Active() && !Trim(IndexFieldNames()).empty()) Resync();
@@ -343,6 +347,12 @@ void TCustomDADataSet::SetUpdatingTable(const String& value) {
   if (Active()) Service()->UpdatingTableChanged();
 }
 
+void TCustomDADataSet::SetIndexFieldNames(const String& value) {
+  if (!value.empty() && SmartFetch.Enabled() && SmartFetch.LiveBlock())
+    DatabaseError(u"IndexFieldNames must be empty when LiveBlock is True in SmartFetch mode", this);
+  TMemDataSet::SetIndexFieldNames(value);
+}
+
 int TCustomDADataSet::GetRecordCount() {
   if (FIRecordSet && Options.QueryRecCount && FRecordCountTotal != 0 && Active() && !IsAllFetched())
     return FRecordCountTotal + FIRecordSet->GetRecordCount() - FIRecordSet->FetchedRows();
@@ -403,6 +413,22 @@ TMemDataSet::TFieldTypeInfo TCustomDADataSet::GetFieldTypeInfo(TFieldDesc& field
   if (!FDataTypeMap->IgnoreInvalidRules)
     RaiseUnsupportedMapping(*desc, GetFieldType(desc->MapRule->FieldType));
   return TMemDataSet::GetFieldTypeInfo(field);
+}
+
+bool TCustomDADataSet::GetFieldData(TField& field, void* buffer, uint16_t& length) {
+  if (SmartFetch.Enabled() && (State() == dsBrowse || State() == dsBlockRead))
+    SmartFetch.CompleteCurrent(field);
+  return TMemDataSet::GetFieldData(field, buffer, length);
+}
+
+// The active buffer takes up what has become of its record in the store, even when a filter would hide it
+// now.
+void TCustomDADataSet::TakeStoredRecord(TItemHeader& item) {
+  uint8_t* const active = ActiveBuffer();
+  ReleaseRecBuf(active, true);
+  std::memcpy(active, item.Record(), static_cast<size_t>(Data()->DataSize()));
+  InfoOf(active).UpdateStatus = item.Status;
+  GetCalcFields(active);
 }
 
 TField* TCustomDADataSet::GetFieldByDesc(const TFieldDesc& desc) {

@@ -6,6 +6,7 @@
 #include "components/dataset_options.h"
 #include "components/dataset_service.h"
 #include "components/encryption.h"
+#include "components/smart_fetch.h"
 #include "components/sql_statement.h"
 #include "recordstore/mem_data_set.h"
 
@@ -31,7 +32,11 @@ class TDACursorField : public TField {  // a column of cursors
 class TCustomDADataSet : public TMemDataSet {
  public:
   explicit TCustomDADataSet(TComponent* owner = nullptr)
-      : TMemDataSet(owner), Options(*this), Encryption(*this), FDataTypeMap(MakeDataTypeMap()) {}
+      : TMemDataSet(owner),
+        Options(*this),
+        Encryption(*this),
+        SmartFetch(*this),
+        FDataTypeMap(MakeDataTypeMap()) {}
 
   TCustomDAConnection* Connection() const { return FConnection; }
   void SetConnection(TCustomDAConnection* connection);
@@ -84,6 +89,7 @@ class TCustomDADataSet : public TMemDataSet {
   TDAMapRules& DataTypeMap() { return *FDataTypeMap; }  // a change closes
   TDADataSetOptions Options;
   TDAEncryption Encryption;  // of fields, in the database
+  TSmartFetch SmartFetch;    // records come in parts
   TDAConditions& Conditions() { return FConditions; }
   bool Debug = false;  // reports to the monitor
 
@@ -122,6 +128,8 @@ class TCustomDADataSet : public TMemDataSet {
   std::function<void(TCustomDADataSet&, bool& cancel)> BeforeFetch;  // cancel ends the fetch
 
   void SetFiltered(bool value) override;
+  void SetIndexFieldNames(const String& value) override;
+  bool GetFieldData(TField& field, void* buffer, uint16_t& length) override;
   void GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) override;
   std::unique_ptr<TStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
   void Assign(const TPersistent& source) override;
@@ -205,11 +213,13 @@ class TCustomDADataSet : public TMemDataSet {
   friend class TDADataSetOptions;
   friend class TDAEncryption;
   friend class TDADataSetUpdater;
+  friend class TSmartFetch;
   struct TRecordKey;
 
   Own<TDAMapRules> MakeDataTypeMap();
   TDADataSetUpdater& Updater();
   bool BelongsToMaster();
+  void TakeStoredRecord(TItemHeader& item);
   void DoConnectionEvent(bool connecting);
   void PrepareExecution();
   int AskRecordCount();

@@ -7,6 +7,7 @@ namespace tervak {
 // --- Prepare
 
 void TCustomDADataSet::Prepare() {
+  SmartFetch.CheckNotEnabled(u"Prepare");
   if (Prepared() || Active()) return;
   TConnectionUse use(*this);
   if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
@@ -73,14 +74,13 @@ void TCustomDADataSet::InternalOpen() {
   if (Prepared())
     for (const TField* field : Fields())
       if (field->FieldKind != fkData) FIRecordSet->NeedDescribe = true;
-  if (!Prepared() && Options.AutoPrepare()) Prepare();
+  if (!Prepared() && Options.AutoPrepare() && !SmartFetch.Enabled()) Prepare();
   Monitored(
       Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
       [&] {
         TMemDataSet::InternalOpen();
         Service()->InitFields();
       });
-  FRecBufReferences = FUniDirectional;
 }
 
 void TCustomDADataSet::DoAfterOpen() {
@@ -92,6 +92,7 @@ void TCustomDADataSet::CloseCursor() {
   const auto use = std::move(FCursorUse);
   const auto editUse = std::move(FEditUse);
   if (Service()) Updater().UnPrepareStatements();
+  SmartFetch.Closed();
   TMemDataSet::CloseCursor();
   if (!Prepared() || FIRecordSet->FieldListDependsOnParams()) FieldDefs.Updated = false;
 }
@@ -145,6 +146,7 @@ void TCustomDADataSet::BreakExec() {
 void TCustomDADataSet::ExecCommand(int iters, int offset) { FIRecordSet->ExecCommand(iters, offset); }
 
 void TCustomDADataSet::ExecuteIters(int iters, int offset) {
+  SmartFetch.CheckNotEnabled(u"Execute");
   if (IsExecuting()) return;
   // Ends here, or in DoAfterExecute when the command runs on in the background.
   FExecuteUse = TConnectionUse(*this);

@@ -52,7 +52,7 @@ bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement
     const int code = ReadLexem(parser, lexem);
     if (code == lcEnd) return false;
     const TStatementPlace at{parser.PrevPos(),  parser.CurrPos() - 1, parser.PrevLine(),
-                       parser.CurrLine(), parser.PrevCol(),     parser.CurrCol() - 1};
+                             parser.CurrLine(), parser.PrevCol(),     parser.CurrCol() - 1};
 
     const TEnding ending = EndsStatement(code, lexem);
     if (ending == seBefore) return true;

@@ -206,20 +206,56 @@ void TDASQLGenerator::GenerateRefreshSQL(const TKeyAndDataFields& fields) {
   FParts.Middle += u"\r\nWHERE\r\n  ";
 }
 
+// A column of the dataset's query under the name that its field has there.
+String TDASQLGenerator::SelectColumn(TFieldDesc& field) const {
+  const String column = ColumnName(field, true), &name = field.Name();
+  if (AnsiSameText(name, field.ActualName())) return column;
+  return column + u" AS " + (QuoteNames() ? SQLInfo().Quote(name) : SQLInfo().QuoteIfNeed(name));
+}
+
 void TDASQLGenerator::GenerateCheckDeletedSQL(const TFieldDescArray& keys) {
   const String sql = FDataSet.GetFinalSQL();
   FParts.Head = u"SELECT ";
   for (TFieldDesc* key : keys) {
-    const String column = ColumnName(*key, true);
-    Separated(FParts.Fields) += column;
-    if (!AnsiSameText(key->Name(), key->ActualName()))
-      FParts.Fields +=
-          u" AS " + (QuoteNames() ? SQLInfo().Quote(key->Name()) : SQLInfo().QuoteIfNeed(key->Name()));
-    Separated(FParts.Footer) += column;
+    Separated(FParts.Fields) += SelectColumn(*key);
+    Separated(FParts.Footer) += ColumnName(*key, true);
   }
   FParts.Middle = u" FROM " + FDataSet.GetFrom(sql);
   if (const String where = FDataSet.GetWhere(sql); !where.empty()) FParts.Middle += u" WHERE " + where;
   FParts.Middle += u" ORDER BY ";
+}
+
+// --- Records in parts
+
+String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
+  const String sql = FDataSet.GetFinalSQL();
+  const Own<TSQLParser> parser = FDataSet.GetParserClass().Make(sql);
+  parser->OmitComment = true;
+  int code = parser->ToLexem({lxSELECT, lxWITH});
+  if (code == lxWITH) code = parser->ToLexem({lxSELECT});
+  if (code != lxSELECT) return {};
+  const auto select = static_cast<size_t>(parser->CurrPos());
+  if (parser->ToLexem({lxFROM}) != lxFROM) return {};
+  String columns;
+  for (TFieldDesc* field : fields) Separated(columns) += SelectColumn(*field);
+  return sql.substr(0, select) + u" " + columns + u" " +
+         sql.substr(static_cast<size_t>(parser->CurrPos()) - 4);
+}
+
+String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params) {
+  params.clear();
+  FParams = &params;
+  FType = T::stRefreshQuick;
+  const TKeyAndDataFields keys{RecordSet().GetKeyFieldDescs(), {}};
+  String conditions;
+  for (size_t i = 0; i < records.size(); ++i) {
+    FParts = {};
+    FIndex = static_cast<int>(i);
+    FOldRecBuf = FNewRecBuf = records[i];
+    GenerateConditions(keys);
+    Separated(conditions, u" OR ") += u"(" + FParts.Conditions + u")";
+  }
+  return FDataSet.AddWhereCondition(FDataSet.GetFinalSQL(), u"(" + conditions + u")");
 }
 
 // --- Parameters

@@ -19,6 +19,11 @@ class TDASQLGenerator : public TObject {
   TFieldDesc* FieldOfColumn(const String& name) const;
   String EncryptedColumns() const;  // of that statement, ";" between them
 
+  // --- For records that are fetched in parts
+  String GenerateKeysSQL(const TFieldDescArray& fields);  // of all records; "" when the query is no SELECT
+  // The whole records; `params` gets their keys, in the order of the records.
+  String GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params);
+
   // Of the dataset's whole result; `useBaseSQL`: without the conditions that were added to it.
   virtual String GenerateRecCountSQL(bool useBaseSQL);
   virtual String GenerateTableSQL(const String& tableName, const String& orderFields);
@@ -65,6 +70,7 @@ class TDASQLGenerator : public TObject {
 
  private:
   void AddCondition(TFieldDesc& field);
+  String SelectColumn(TFieldDesc& field) const;
   bool IsNameTaken(const String& name, const TDAParamInfo& param) const;
 
   TDAParamsInfo* FParams = nullptr;

@@ -14,7 +14,9 @@ void TCustomDASQL::AfterConstruction() {
 
 void TCustomDASQL::BeforeDestruction() noexcept {
   FSQL.OnChange = nullptr;
-  Quietly([&] { if (!FDataSet) Monitor().ObjectDestroyed(*this); });
+  Quietly([&] {
+    if (!FDataSet) Monitor().ObjectDestroyed(*this);
+  });
   if (!FDataSet) Quietly([&] { UnPrepare(); });
   Quietly([&] { FExecuteUse.End(); });
   Quietly([&] {

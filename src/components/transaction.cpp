@@ -9,7 +9,9 @@ namespace tervak {
 // --- Life and connections
 
 void TDATransaction::BeforeDestruction() noexcept {
-  Quietly([&] { if (!UsesConnectionTransaction) GetSQLMonitor().ObjectDestroyed(*this); });
+  Quietly([&] {
+    if (!UsesConnectionTransaction) GetSQLMonitor().ObjectDestroyed(*this);
+  });
   Quietly([&] { CloseByDefaultAction(true); });
   while (!FConnections.empty()) {
     TCustomDAConnection& last = *FConnections.back();

@@ -52,6 +52,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   // The dataset that runs statements of a type, closed and with the settings of this moment.
   TCustomDADataSet& GetStatement(TStatementType type);
   void UnPrepareStatements();
+  // The keys of several records, for the parameters that the generator wrote for them.
+  void AssignRecordKeys(TDAParams& params, const TDAParamsInfo& info, const std::vector<uint8_t*>& records);
   // The default value of a column, when it needs no question to the database.
   virtual std::optional<Variant> GetDefaultExpressionValue(const String&) { return std::nullopt; }
   bool HasCachedLockTransaction() const { return FLockState == lsCachedStarted; }
@@ -90,6 +92,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   bool ChooseStatement(TRequest& request, const String& sql);
   void SetParams(TRequest& request, TDAParams& params);
   void SetParam(const TRequest& request, TDAParam& param);
+  void AssignValue(TDAParam& param, TFieldDesc& field, uint8_t* record, bool oldValue);
   void AssignField(const TRequest& request, TDAParam& param, TFieldDesc& field, bool oldValue);
   struct TFieldOfParam {
     TFieldDesc* Field = nullptr;

@@ -76,8 +76,27 @@ TDADataSetUpdater::TFieldOfParam TDADataSetUpdater::FindField(const String& para
   return result;
 }
 
+void TDADataSetUpdater::AssignRecordKeys(TDAParams& params, const TDAParamsInfo& info,
+                                         const std::vector<uint8_t*>& records) {
+  for (const TDAParamInfo& key : info) {  // their names begin with "P_", the number of the record and "_"
+    const auto record =
+        static_cast<size_t>(StrToInt(key.ParamName.substr(2, key.ParamName.find(u'_', 2) - 2)));
+    TDAParam& param = params.ParamByName(key.ParamName);
+    param.ParamType = ptInput;
+    AssignValue(param, *key.Field, records.at(record), true);
+  }
+}
+
 void TDADataSetUpdater::AssignField(const TRequest& request, TDAParam& param, TFieldDesc& field,
                                     bool oldValue) {
+  uint8_t* const record = oldValue ? FDADataSet.GetOldRecBuf() : FDADataSet.GetNewRecBuf();
+  // A new value is written encrypted, a condition looks for what is there.
+  const bool writes = !oldValue && (request.Types.Has(T::stInsert) || request.Types.Has(T::stUpdate));
+  if (writes && record) RecordSet().SetEncrypted(&field, record, true);
+  AssignValue(param, field, record, oldValue);
+}
+
+void TDADataSetUpdater::AssignValue(TDAParam& param, TFieldDesc& field, uint8_t* record, bool oldValue) {
   TCRRecordSet& data = RecordSet();
   TFieldType type = FDADataSet.GetFieldTypeMap().GetFieldType(field.DataType());
   if (type == ftString && field.Fixed) type = ftFixedChar;
@@ -91,13 +110,8 @@ void TDADataSetUpdater::AssignField(const TRequest& request, TDAParam& param, TF
   param.NumericScale = field.Scale;
   param.Bound = true;
 
-  uint8_t* const record = oldValue ? FDADataSet.GetOldRecBuf() : FDADataSet.GetNewRecBuf();
   if (!record) return param.Clear();
-  // A new value is written encrypted, a condition looks for what is there. What is returned is decrypted by
-  // TakeParams.
-  const bool writes = !oldValue && (request.Types.Has(T::stInsert) || request.Types.Has(T::stUpdate));
-  const bool returns = param.ParamType == ptOutput || param.ParamType == ptResult;
-  if (writes) data.SetEncrypted(&field, record, true);
+  const bool returns = param.ParamType == ptOutput || param.ParamType == ptResult;  // TakeParams decrypts it
   param.Encryptor =
       data.IsEncrypted(&field, record) && !returns ? data.Encryptor()->GetEncryptMethod() : nullptr;
   if (!param.IsObject()) {
@@ -193,11 +207,12 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
     TFieldDesc* const field = column->Hidden ? nullptr : Generator().FieldOfColumn(column->Name());
     if (!field || field->FieldDescKind != fdkData || field->HasParent()) continue;
     if (edited && Generator().IsFieldModified(*field, old, edited)) continue;
-    if (field->IsSharedObject() && column->IsSharedObject())
+    if (field->IsBlob() && column->IsBlob()) {
       PutObject(*field, record, rows.GetFieldObject(column, row), rows.GetNull(column, row));
-    else
-      data.PutFieldAsVariant(field, record, rows.GetFieldAsVariant(column, row), true);
-    data.SetEncrypted(field, record, rows.IsEncrypted(column, row));
+      data.SetEncrypted(field, record, rows.IsEncrypted(column, row));
+    } else {
+      data.TakeField(field, record, rows, column, row);
+    }
   }
 }
 
@@ -249,13 +264,7 @@ void TDADataSetUpdater::TakeResult(const TRequest& request) {
     throw;
   }
   data.RefreshRecord(record);
-  // The dataset stays on the record, even when a filter would hide it now.
-  uint8_t* const active = FDADataSet.ActiveBuffer();
-  FDADataSet.ReleaseRecBuf(active, true);
-  std::memcpy(active, item->Record(), static_cast<size_t>(data.DataSize()));
-  FDADataSet.InfoOf(active).UpdateStatus = usUnmodified;
-  FDADataSet.AddRefRecBuf(active);
-  FDADataSet.GetCalcFields(active);
+  FDADataSet.TakeStoredRecord(*item);
 }
 
 // --- From many rows

@@ -116,6 +116,7 @@ void TOCIRecordSet::InitRecordSize() {
 }
 
 bool TOCIRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
+  if (IsPartial(recBuf)) EnsureRecordFetched(recBuf, field);
   if (field->HasParent()) return GetChildFieldIsNull(field, recBuf);
   const TDataTypeCode type = field->DataType();
   if (KnowsNull(type)) {

@@ -91,8 +91,6 @@ enum TPropertyId : int {
   prSetFieldsReadOnly = 82,
   prKeyFields = 83,
   prUpdatingTable = 84,
-  prPrefetchedFields = 86,
-  prLiveBlock = 87,
   prInsertAllSetFields = 91,
 
   // Loader

@@ -87,14 +87,10 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
       }
       return true;
     case prRefreshAfterUpdate:
-    case prLiveBlock:
       return true;
     case prEncryptedFields:
       if (value.ToString() != FEncryptedFieldNames) NeedDescribe = true;
       FEncryptedFieldNames = value.ToString();
-      return true;
-    case prPrefetchedFields:
-      if (!value.ToString().empty()) throw Exception(u"Smart fetch is not supported");
       return true;
   }
   UnknownProperty(propId);
@@ -187,6 +183,10 @@ void TCRRecordSet::InternalOpen(bool disableInitFields) {
   TMemData::InternalOpen(disableInitFields);
   FEof = false;
   try {
+    if (OnFetchKeys) {
+      OpenPartially();
+      return;
+    }
     ExecFetch(disableInitFields);
   } catch (...) {
     Quietly([&] {
@@ -248,7 +248,7 @@ void TCRRecordSet::InternalInitFields() {
 }
 
 // Behind the null indicators, with prInsertAllSetFields on: a bit for each field, set when it was assigned.
-// Then a bit for each encrypted field, see IsEncrypted.
+// Then a bit for each encrypted field, see IsEncrypted, and a TPart while records are fetched in parts.
 void TCRRecordSet::InitRecordSize() {
   TMemData::InitRecordSize();
   FFieldBitmapOffset = -1;
@@ -258,6 +258,11 @@ void TCRRecordSet::InitRecordSize() {
   }
   FEncryptedBitmapOffset = FDataSize;
   FDataSize += (static_cast<int>(FEncryptedFields.size()) + 15) / 16 * 2;
+  FPartOffset = -1;
+  if (OnFetchKeys) {
+    FPartOffset = FDataSize;
+    FDataSize += static_cast<int>(sizeof(TPart));
+  }
   FComplexFields.clear();
   for (TFieldDesc* field : *FFields)
     if (field->IsComplex() && !field->HasParent() && field->FieldDescKind != fdkCalculated)
@@ -285,6 +290,7 @@ void TCRRecordSet::ClearFieldBitmap(uint8_t* recBuf) {
 void TCRRecordSet::InitRecord(uint8_t* recBuf) {
   TMemData::InitRecord(recBuf);
   ClearFieldBitmap(recBuf);
+  if (FPartOffset >= 0) Marshal::Write<TPart>(recBuf, FPartOffset, {});
 }
 
 // --- Moving and sorting

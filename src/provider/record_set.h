@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "common/memory.h"
 #include "provider/connection.h"
 #include "provider/encryptor.h"
 #include "recordstore/mem_data.h"
@@ -45,7 +46,8 @@ class TCRFieldDesc : public TFieldDesc {
   TCRTableInfo* TableInfo = nullptr;  // the table it comes from, when known
   String DefaultExpr;                 // the expression in the select list, or the column's default value
 
-  int EncryptedBit = -1;  // in the records; -1: the column is not encrypted
+  int EncryptedBit = -1;     // in the records; -1: the column is not encrypted
+  bool InFirstPart = false;  // of records that are fetched in parts
 
   // Type mapping, attached by the record set. The rule is a copy: the collections may be filled anew.
   struct TMapping {
@@ -131,6 +133,22 @@ class TCRRecordSet : public TMemData {
   bool IsEncrypted(const TFieldDesc* field, const uint8_t* recBuf) const;
   void SetEncrypted(const TFieldDesc* field, uint8_t* recBuf, bool value);
   void DecryptField(const TFieldDesc* field, uint8_t* recBuf);  // that has what the database has
+
+  // --- Records in parts. With OnFetchKeys the records come without some of their fields: it describes the
+  // first part by AddPartialRecord. A field that is missing reads as null until OnFetchRecord has brought it,
+  // which is when somebody asks for it.
+  std::function<void()> OnFetchKeys;                     // at open; set it while the store has no fields
+  std::function<void(TItemHeader& item)> OnFetchRecord;  // ends with SetWhole, unless the record is gone
+  uint8_t* AddPartialRecord();                           // at the end, all null
+  bool IsPartial(const uint8_t* recBuf) const { return FPartOffset >= 0 && PartOf(recBuf).IsPartial; }
+  TItemHeader* ItemOf(const uint8_t* recBuf) const;  // of a partial record; null when it has left the store
+  void SetWhole(TItemHeader& item) { SetPartial(item, false); }
+  void DropFields(
+      TItemHeader& item);  // all but those of the first part, which TCRFieldDesc::InFirstPart tells
+  void EnsureRecordFetched(uint8_t* recBuf, const TFieldDesc* field = nullptr) override;
+  // The value of another record set's row. Objects are shared.
+  void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,
+                 uint8_t* row);
 
   // --- The store's operations that work differently here
   void SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) override;
@@ -220,6 +238,7 @@ class TCRRecordSet : public TMemData {
   virtual TDataTypeCode GetDecryptDataType(TDataTypeCode type) const { return type; }
   bool IsEncryptedField(StringView name) const;
 
+  bool TestNull(const TFieldDesc* field, uint8_t* recBuf) override;
   void InternalPrepare() override { FCommand->Prepare(); }
   void InternalUnPrepare() override { FCommand->Unprepare(); }
   void InternalOpen(bool disableInitFields = false) override;
@@ -255,6 +274,16 @@ class TCRRecordSet : public TMemData {
   bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
   void DropRecords(TBlockHeader* except);
   void ClearKeyFieldsCache();
+#pragma pack(push, 1)
+  struct TPart {  // at the end of every record
+    bool IsPartial = false;
+    uint8_t Reserved = 0;
+    TItemHeader* Item = nullptr;  // where the record lies; buffers have copies
+  };
+#pragma pack(pop)
+  void OpenPartially();
+  TPart PartOf(const uint8_t* recBuf) const { return Marshal::Read<TPart>(recBuf, FPartOffset); }
+  void SetPartial(TItemHeader& item, bool isPartial);
   void AttachMapRules();
   void AttachEncryption();
   void DecryptBlock(TBlockHeader* block, int rows);
@@ -270,6 +299,7 @@ class TCRRecordSet : public TMemData {
   String FEncryptedFieldNames;
   std::vector<TFieldDesc*> FEncryptedFields;
   int FEncryptedBitmapOffset = 0;
+  int FPartOffset = -1;  // -1: records come whole
   std::optional<TFieldDescArray> FKeyFieldDescs[2], FDataFieldDescs[2];
 };
 

@@ -99,6 +99,7 @@ void TCRRecordSet::GiveBackFetchBlock(TBlockHeader* block) {
 }
 
 void TCRRecordSet::DropRecords(TBlockHeader* except) {
+  if (FHasComplexFields && OnDropValues) OnDropValues();
   FBlockManager.ForgetFreeItems();
   for (TBlockHeader* block = FBlockManager.FirstBlock(); block;) {
     TBlockHeader* const next = block->Next;

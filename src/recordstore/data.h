@@ -108,9 +108,7 @@ class TData : public TObject {
   virtual void FreeComplexField(uint8_t* recBuf, const TFieldDesc* field);
   virtual void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc* field);
   virtual void AddRefComplexFields(uint8_t* recBuf, bool createMissing = false);
-  // For buffers that a dataset keeps.
-  virtual void AddRefRecord(uint8_t*) {}
-  virtual void ReleaseRecord(uint8_t*, bool /*inResync*/, bool /*withBlobs*/) {}
+  std::function<void()> OnDropValues;  // values of records go that a dataset may still show
   // Completes a record of which only a part was fetched; field null = whatever field.
   virtual void EnsureRecordFetched(uint8_t*, const TFieldDesc* = nullptr) {}
 

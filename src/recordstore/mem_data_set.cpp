@@ -40,6 +40,9 @@ void TMemDataSet::SetData(Own<TData> data) {
     TDataSetUpdater* updater = FService ? FService->Updater() : nullptr;
     if (updater && updater->IsBatchUpdate()) updater->FlushBatch();
   };
+  FData->OnDropValues = [this] {
+    if (HasRecord() && !FInsertPending && !FEditPending) AddRefRecBuf(ActiveBuffer());
+  };
   FData->OnFieldsDescribed = [this] { AddCalcFieldDescs(); };
   FData->OnCalcRecordFields = [this](uint8_t* target, const uint8_t* source) {
     CalcRecordFields(target, source);
@@ -209,15 +212,7 @@ void TMemDataSet::InternalRefresh() {
 }
 
 void TMemDataSet::Resync(bool exact) {
-  if (!Active()) return;
-  FInResync = true;
-  try {
-    TDataSet::Resync(exact);
-  } catch (...) {
-    FInResync = false;
-    throw;
-  }
-  FInResync = false;
+  if (Active()) TDataSet::Resync(exact);
 }
 
 void TMemDataSet::DeferredResync() {
@@ -240,14 +235,13 @@ void TMemDataSet::FreeRecordBuffer(uint8_t* buffer) {
 }
 
 void TMemDataSet::AddRefRecBuf(uint8_t* buffer) {
-  if (!FRecBufReferences) return;
-  InfoOf(buffer).HoldsReferences = true;
-  FData->AddRefRecord(buffer);
+  if (std::exchange(InfoOf(buffer).HoldsReferences, true)) return;
+  FData->AddRefComplexFields(buffer);
 }
 
 void TMemDataSet::ReleaseRecBuf(uint8_t* buffer, bool withBlobs) {
   if (!InfoOf(buffer).HoldsReferences) return;
-  FData->ReleaseRecord(buffer, FInResync, withBlobs);
+  FData->FreeComplexFields(buffer, withBlobs);
   InfoOf(buffer).HoldsReferences = false;
 }
 
@@ -285,7 +279,6 @@ TGetResult TMemDataSet::GetRecord(uint8_t* buffer, TGetMode mode) {
   info.RecordNo = FData->GetRecordNo();
   info.UpdateStatus = FData->GetUpdateStatus();
   info.BookmarkFlag = bfCurrent;
-  AddRefRecBuf(buffer);
   FData->GetBookmark(info.Bookmark);
   if (!CacheCalcFields) GetCalcFields(buffer);
   return grOK;

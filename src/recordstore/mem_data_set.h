@@ -148,8 +148,7 @@ class TMemDataSet : public TDataSet {
   const TRecordInfo& InfoOf(const uint8_t* buffer) const {
     return *reinterpret_cast<const TRecordInfo*>(buffer + FInfoOffset);
   }
-  // Set when the store may drop records that buffers still show.
-  bool FRecBufReferences = false;
+  // A buffer shares the values of its record in the store. When those go, it holds them itself.
   void AddRefRecBuf(uint8_t* buffer);
   void ReleaseRecBuf(uint8_t* buffer, bool withBlobs);
   void ReleaseAllRecBufs();
@@ -274,7 +273,7 @@ class TMemDataSet : public TDataSet {
   int FUpdateRecordTypes = UpdateKinds(usUnmodified, usModified, usInserted);
   bool FCachedUpdates = false, FLocalUpdate = false;
   bool FInsertPending = false, FEditPending = false;
-  bool FInResync = false, FLocating = false, FResyncRequested = false;
+  bool FLocating = false, FResyncRequested = false;
 };
 
 }  // namespace tervak

@@ -58,6 +58,17 @@ TEST_F(DataSetTest, ReadsForwardsInConstantMemory) {
   EXPECT_THROW(FQuery.SetFetchRows(5), EDatabaseError);
 }
 
+TEST_F(DataSetTest, TheLastRecordStaysReadableBehindTheCursor) {
+  fake::TResult result{{{u"NOTE", dtMemo}}, {}};
+  for (int i = 0; i < 10; ++i) result.Rows.push_back({u"note " + IntToStr(i)});
+  FServer.Results[u"SELECT NOTE"] = result;
+  FQuery.SetSQL(u"SELECT NOTE");
+  FQuery.SetUniDirectional(true);
+  FQuery.SetFetchRows(5);
+  for (FQuery.Open(); !FQuery.Eof();) FQuery.Next();
+  EXPECT_EQ(FQuery.FieldByName(u"NOTE").AsString(), u"note 9");
+}
+
 TEST_F(DataSetTest, ExecutesWhatItIsGiven) {
   std::vector<bool> results;
   FQuery.AfterExecute = [&](auto&, bool result) { results.push_back(result); };
