@@ -134,6 +134,21 @@ class TCustomDADataSet : public TMemDataSet {
   std::unique_ptr<TStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
   void Assign(const TPersistent& source) override;
 
+  // --- For components that drive datasets of any kind and know only their fields
+  // Runs a text whose parameters are "?", in the order of `params`. Its rows go to `rows` when somebody wants
+  // them. Returns the number of records it touched.
+  int ExecuteStatement(const String& sql, const TDAParams& params, Own<TCustomDADataSet>* rows = nullptr);
+  void TakeParams(const TDAParams& params);  // by their names, else by their places
+  struct TOrder {
+    String Fields, DescFields;  // ";" between them
+  };
+  TOrder DefaultOrder();  // the ORDER BY of the text
+  // Writes a record of another dataset by the user's own statements. False: there are none, and the fields of
+  // `delta` that identify a record are marked.
+  bool UpdateRecord(TUpdateKind kind, TDataSet& delta);
+  void StartUpdates();  // a transaction for several of them, with AutoCommit
+  void EndUpdates(bool commit);
+
   // --- For statements, services and the layers above
   virtual TCustomDAConnection* UsedConnection() const { return FConnection; }
   virtual TDATransaction* GetUsedTransaction() const;

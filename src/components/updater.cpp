@@ -91,7 +91,7 @@ String TDADataSetUpdater::GetUserSQL(T type) {
   return text;
 }
 
-bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql) {
+bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql, bool mayGenerate) {
   T type = T::stCustom;
   if (request.Types.Has(T::stLock)) {
     type = T::stLock;  // which also refreshes when it is asked to
@@ -123,6 +123,7 @@ bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql) {
   String text = type == T::stBatchUpdate ? GetBatchSQL(FBatchText) : sql;
   if (text.empty()) text = GetUserSQL(type);
   if (text.empty()) {
+    if (!mayGenerate) return false;
     text = generate(type);
   } else if (type == T::stLock && BeginsWith(text, u"FOR")) {  // behind the statement that reads the record
     const String refresh = GetUserSQL(T::stRefresh);
@@ -244,6 +245,24 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
   }
   if (uint8_t* const record = ChangedRecord()) RecordSet().ClearFieldBitmap(record);
   if (FDADataSet.AfterUpdateExecute) FDADataSet.AfterUpdateExecute(FDADataSet, types, params);
+  return true;
+}
+
+bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
+  const TConnectionUse use(FDADataSet);
+  TRequest request{type};
+  if (!ChooseStatement(request, {}, false)) return false;
+  const TEndStatement end(request);
+  TDAParams& params = TDBAccessUtils::GetParams(*request.Statement);
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
+    TDAParam& param = params[i];
+    const bool old = SameText(StringView(param.Name).substr(0, 4), u"OLD_");
+    TField& field = delta.FieldByName(old ? StringView(param.Name).substr(4) : StringView(param.Name));
+    const Variant value = old ? field.OldValue() : field.NewValue();
+    param.AssignFieldValue(field, value.IsEmpty() ? field.OldValue() : value);
+    if (param.ParamType == ptUnknown) param.ParamType = ptInput;
+  }
+  Execute(request);
   return true;
 }
 

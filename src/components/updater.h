@@ -47,8 +47,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   // Runs the statement for the current record; an empty text leaves its choice to the rules above. False:
   // there is none.
   virtual bool PerformSQL(const String& sql, TStatementTypes types);
-  // Fills the user's statement with the values of another dataset's record. False: there is none.
-  bool ExecuteUserSQL(TUpdateKind kind, TDataSet& delta);
+  // Runs the user's statement with the values of another dataset's record. False: there is none.
+  bool ExecuteUserSQL(TStatementType type, TDataSet& delta);
   // The dataset that runs statements of a type, closed and with the settings of this moment.
   TCustomDADataSet& GetStatement(TStatementType type);
   void UnPrepareStatements();
@@ -89,7 +89,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
 
   // --- Statements
   String GetUserSQL(TStatementType type);
-  bool ChooseStatement(TRequest& request, const String& sql);
+  bool ChooseStatement(TRequest& request, const String& sql, bool mayGenerate = true);
   void SetParams(TRequest& request, TDAParams& params);
   void SetParam(const TRequest& request, TDAParam& param);
   void AssignValue(TDAParam& param, TFieldDesc& field, uint8_t* record, bool oldValue);

@@ -269,12 +269,15 @@ void TDADataSetUpdater::TakeResult(const TRequest& request) {
 
 // --- From many rows
 
-static Variant KeyOf(TDataSet& dataSet, const String& names) { return dataSet.FieldValues(names); }
+static String KeyNames(TCRRecordSet& data) {
+  String names;
+  for (const TFieldDesc* key : data.GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  return names;
+}
 
 void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
   const TConnectionUse use(FDADataSet);
-  String names;
-  for (const TFieldDesc* key : RecordSet().GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  const String names = KeyNames(RecordSet());
   if (names.empty()) DatabaseError(u"Unique key fields required", &FDADataSet);
   FDADataSet.CheckBrowseMode();
   if (!RecordSet().GetUpdatingTableInfo()) return;
@@ -295,7 +298,7 @@ void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
   };
   const TPause pause(FDADataSet);
   if (FDADataSet.IsEmpty()) return;
-  const Variant key = KeyOf(FDADataSet, names);
+  const Variant key = FDADataSet.FieldValues(names);
   FDADataSet.FRowsAffected = 0;
   if (checkDeleted) PerformSQL({}, T::stRefreshCheckDeleted);
   if (!FDADataSet.IsEmpty()) PerformSQL({}, T::stRefreshQuick);
@@ -303,11 +306,10 @@ void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
 }
 
 void TDADataSetUpdater::RemoveDeleted(TCustomDADataSet& rows) {
-  String names;
-  for (const TFieldDesc* key : RecordSet().GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  const String names = KeyNames(RecordSet());
   rows.SetIndexFieldNames(names);
   for (FDADataSet.First(); !FDADataSet.Eof();) {
-    if (rows.Locate(names, KeyOf(FDADataSet, names))) {
+    if (rows.Locate(names, FDADataSet.FieldValues(names))) {
       FDADataSet.Next();
       continue;
     }
@@ -323,10 +325,9 @@ void TDADataSetUpdater::RemoveDeleted(TCustomDADataSet& rows) {
 void TDADataSetUpdater::TakeRows(const TRequest& request) {
   TCRRecordSet& data = RecordSet();
   TCustomDADataSet& rows = *request.Rows;
-  String names;
-  for (const TFieldDesc* key : data.GetKeyFieldDescs()) Separated(names, u";") += key->Name();
+  const String names = KeyNames(data);
   for (; !rows.Eof(); rows.Next()) {
-    if (!FDADataSet.Locate(names, KeyOf(rows, names))) {
+    if (!FDADataSet.Locate(names, rows.FieldValues(names))) {
       struct TLocal {  // a record that is in the database already
         TCustomDADataSet& DataSet;
         const bool Saved = DataSet.LocalUpdate();

@@ -1,9 +1,11 @@
 #include "universal/ora_data_set_service.h"
 
+#include "common/hex.h"
 #include "components/dataset.h"
 #include "oracle/oci_command.h"
 #include "oracle/oci_connection.h"
 #include "oracle/oci_record_set.h"
+#include "recordstore/xml_writer.h"
 #include "universal/ora_data_set_updater.h"
 #include "universal/ora_sql_generator.h"
 
@@ -87,6 +89,28 @@ int TOraDataSetService::GetRecCount() {
   if (statement.Active() && !statement.IsEmpty()) count = statement.Fields()[0]->AsInteger();
   statement.Close();
   return count;
+}
+
+void TOraDataSetService::WriteFieldXMLType(TField& field, const TFieldDesc& desc, const String& name,
+                                           XmlTextWriter& writer) {
+  const TDataTypeCode type = desc.DataType();
+  const bool isBytes = type == dtOraBlob || type == dtBFile;
+  const bool isLong =
+      isBytes || type == dtXML || type == dtOraClob || type == dtWideOraClob || type == dtCFile;
+  if (!isLong && !(type >= dtTimeStamp && type <= dtNumber))
+    return TDADataSetService::WriteFieldXMLType(field, desc, name, writer);
+  writer.WriteAttributeString(u"dt:type", isBytes ? u"bin.hex" : u"string");
+  writer.WriteAttributeString(u"dt:maxLength", isLong             ? u"2147483647"
+                                               : type == dtNumber ? IntToStr(desc.Length + (desc.Scale != 0))
+                                                                  : u"50");
+  if (!isBytes && type != dtWideOraClob) writer.WriteAttributeString(u"rs:dbtype", u"str");
+  if (isLong) writer.WriteAttributeString(u"rs:long", u"true");
+  if (field.Required && !field.ReadOnly) writer.WriteAttributeString(u"rs:maybenull", u"false");
+}
+
+String TOraDataSetService::GetFieldXMLValue(TField& field, const TFieldDesc& desc) {
+  const bool isBytes = desc.DataType() == dtOraBlob || desc.DataType() == dtBFile;
+  return isBytes ? BinToHex(field.AsBytes()) : TDADataSetService::GetFieldXMLValue(field, desc);
 }
 
 // The rows of the next cursor that the statement has given back.

@@ -29,6 +29,9 @@ class TOraDataSetService : public TDADataSetService {
   bool IsUpdateAllowed() override;
   int GetRecCount() override;
   bool OpenNext() override;
+  void WriteFieldXMLType(TField& field, const TFieldDesc& desc, const String& name,
+                         XmlTextWriter& writer) override;
+  String GetFieldXMLValue(TField& field, const TFieldDesc& desc) override;
 
  protected:
   Own<TDASQLGenerator> CreateSQLGenerator() override;

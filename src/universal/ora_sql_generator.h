@@ -5,7 +5,8 @@
 namespace tervak {
 
 // Oracle's statements. A LOB is written empty, and the statement returns its locator, through which the value
-// follows. In a batch the value goes ahead, in a temporary LOB. The key of a new record may come from a sequence.
+// follows. In a batch the value goes ahead, in a temporary LOB. The key of a new record may come from a
+// sequence.
 class TOraSQLGenerator : public TDASQLGenerator {
  public:
   using TDASQLGenerator::TDASQLGenerator;

@@ -232,6 +232,30 @@ TEST_F(UpdateTest, DefaultValuesOfNewRecords) {
   EXPECT_EQ(FServer.Count(u"execute"), 2);
 }
 
+TEST_F(UpdateTest, ServesThoseWhoOnlyKnowFields) {
+  OpenEmp();
+  Made<TDAParams> values;
+  values.CreateParam(ftInteger, u"a", ptUnknown).SetAsInteger(5);
+  values.CreateParam(ftString, u"b", ptUnknown).SetAsString(u"x");
+  EXPECT_EQ(FData.ExecuteStatement(u"UPDATE T SET B = ? /* ? */ WHERE C = '?' OR A = ?", values), 1);
+  EXPECT_EQ(Last(), u"UPDATE T SET B = :1 /* ? */ WHERE C = '?' OR A = :2 <5> <x>");
+
+  FQuery.SetLocalUpdate(true);
+  FQuery.Open();
+  FQuery.Edit();
+  FQuery.FieldByName(u"NAME").SetValue(u"new");
+  EXPECT_FALSE(FData.UpdateRecord(ukModify, FQuery));
+  EXPECT_TRUE(FQuery.FieldByName(u"ID").ProviderFlags & pfInKey);
+  FData.UpdateSQL(TStatementType::stUpdate)->SetText(u"P(:OLD_NAME, :NAME)");
+  EXPECT_TRUE(FData.UpdateRecord(ukModify, FQuery));
+  EXPECT_EQ(Last(), u"P(:OLD_NAME, :NAME) <KING> <new>");
+
+  Open(u"SELECT NAME, ID FROM EMP ORDER BY NAME DESC, 2, NOTHING",
+       {{{u"NAME", dtString, 9}, {u"ID", dtInt32}}, {}});
+  EXPECT_EQ(FData.DefaultOrder().Fields, u"NAME;ID");
+  EXPECT_EQ(FData.DefaultOrder().DescFields, u"NAME");
+}
+
 TEST_F(UpdateTest, UpdatesOfAConnectionGoOutTogether) {
   Made<TWritingDataSet> second;
   second.SetConnection(&FConnection);

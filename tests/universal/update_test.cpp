@@ -253,6 +253,21 @@ TEST_F(TUpdateTest, LocksWhatIsEdited) {
   Connection.Commit();
   EXPECT_EQ(Stored(), u"1,mine!!;2,B");
 
+  // Nor does it end what the session has begun without auto-commit.
+  Connection.SetAutoCommit(false);
+  Statement.SetSQL(u"insert into t values (3, 'c')");
+  Statement.Execute();
+  Query.Edit();
+  Query.Cancel();
+  Query.Edit();
+  Set(u"NAME", u"A");
+  Query.Post();
+  EXPECT_EQ(Stored(), u"1,A;2,B;3,c");
+  Connection.Rollback();
+  EXPECT_EQ(Stored(), u"1,mine!!;2,B");
+  Connection.SetAutoCommit(true);
+  Query.RefreshRecord();
+
   // Another session holds the record.
   other.StartTransaction();
   changeElsewhere();
@@ -302,19 +317,23 @@ TEST_F(TUpdateTest, RowsWithoutAKeyAreFoundByTheirRowId) {
 
 TEST_F(TUpdateTest, ObjectsAreWrittenWhole) {
   Server->Execute("create type place_t as object (street varchar2(30), code char(5))");
-  OpenTable(u"id number(4) primary key, place place_t", {"1, place_t('Elm Street', 'A1')", "2, null"});
+  OpenTable(u"id number(4) primary key, place place_t, doc xmltype",
+            {"1, place_t('Elm Street', 'A1'), xmltype('<a/>')", "2, null, null"});
   Query.Edit();
   Set(u"ID", 3);
   Query.Post();
   Query.Edit();
   Set(u"PLACE.STREET", u"Oak Street");
   Query.Post();
-  EXPECT_EQ(Sent("UPDATE").size(), 2u);
+  Query.Edit();
+  Set(u"DOC", u"<b>€</b>");
+  Query.Post();
+  EXPECT_EQ(Sent("UPDATE").size(), 3u);
   Query.Next();
   Query.Edit();
   Set(u"PLACE.CODE", u"B2");
   Query.Post();
-  EXPECT_EQ(Stored(), u"2,,B2;3,Oak Street,A1");
+  EXPECT_EQ(Stored(), u"2,,B2,;3,Oak Street,A1,<b>€</b>");
   Query.Close();
   Server->Execute("drop table t");
   Server->Execute("drop type place_t");
