@@ -671,7 +671,7 @@ class Interpreter final : public Names {
     Variable header;
     int overload = 0;
   };
-  // The subprograms of a package that have this name, from its specification.
+  // The subprograms of a package that have this name, from the head of the package.
   std::vector<Described> FindPackaged(const Expr& call) const {
     ObjectPtr package = FEngine.database().Current()->Find("", call.qualifier, FEngine.schema);
     std::vector<Described> found;
