@@ -6,6 +6,7 @@
 #include "components/transaction.h"
 #include "provider/connection.h"
 #include "provider/record_set.h"
+#include "runtime/dataset.h"
 
 namespace tervak {
 
@@ -285,5 +286,47 @@ class TConnectionUse {
  private:
   User* FUser = nullptr;
 };
+
+// How a dataset or a statement begins a use: `prepare` makes its provider object, `setTransaction` binds that
+// to the transaction where the database has several, `attach` does the rest. A step that fails gives all
+// back.
+template <class User, class Prepare, class SetTransaction, class Attach>
+void BeginUse(User& user, TCustomDAConnection& connection, bool implicit, Prepare&& prepare,
+              SetTransaction&& setTransaction, Attach&& attach) {
+  if (implicit)
+    connection.InternalConnect();
+  else
+    connection.Connect();
+  TDATransaction* begun = nullptr;
+  try {
+    prepare();
+    if (connection.IsMultipleTransactionsSupported()) {
+      TDATransaction* const transaction = user.GetUsedTransaction();
+      if (!transaction) DatabaseError(u"Transaction not assigned");
+      if (implicit) {
+        transaction->BeginImplicit();
+        begun = transaction;
+      } else if (!transaction->Active()) {
+        transaction->StartTransaction();
+      }
+      setTransaction(transaction->InternalTransaction());
+    }
+    attach();
+  } catch (...) {
+    if (begun) Quietly([&] { begun->EndImplicit(); });
+    if (implicit) Quietly([&] { connection.InternalDisconnect(); });
+    throw;
+  }
+}
+
+template <class User>
+void EndUse(User& user) {
+  if (TCustomDAConnection* const connection = user.UsedConnection()) {
+    TDATransaction* const transaction =
+        connection->IsMultipleTransactionsSupported() ? user.GetUsedTransaction() : nullptr;
+    if (transaction) transaction->EndImplicit();
+    connection->InternalDisconnect();
+  }
+}
 
 }  // namespace tervak

@@ -213,45 +213,25 @@ void TCustomDADataSet::BeginConnection(bool implicit) {
   if (!connection) DatabaseError(u"Connection is not defined");
   if (connection->Disconnecting() || (!connection->Connected() && !connection->Options.AllowImplicitConnect))
     throw Exception(u"Connection is not connected");
-  if (implicit)
-    connection->InternalConnect();
-  else
-    connection->Connect();
-  TDATransaction* begun = nullptr;
-  try {
-    CheckRecordSet();
-    CheckDataSetService();
-    if (connection->IsMultipleTransactionsSupported()) {
-      TDATransaction* const transaction = GetUsedTransaction();
-      if (!transaction) DatabaseError(u"Transaction not assigned");
-      if (implicit) {
-        transaction->BeginImplicit();
-        begun = transaction;
-      } else if (!transaction->Active()) {
-        transaction->StartTransaction();
-      }
-      FIRecordSet->SetTransaction(transaction->InternalTransaction());
-    }
-    if (!FConnection && !connection->IsClient(*this)) {
-      connection->RegisterClient(*this,
-                                 [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
-      FIRecordSet->SetConnection(connection->InternalConnection());
-    }
-    ConnectionBegun();
-  } catch (...) {
-    if (begun) Quietly([&] { begun->EndImplicit(); });
-    if (implicit) Quietly([&] { connection->InternalDisconnect(); });
-    throw;
-  }
+  BeginUse(
+      *this, *connection, implicit,
+      [this] {
+        CheckRecordSet();
+        CheckDataSetService();
+      },
+      [this](TCRTransaction* transaction) { FIRecordSet->SetTransaction(transaction); },
+      [&] {
+        if (!FConnection && !connection->IsClient(*this)) {
+          connection->RegisterClient(*this,
+                                     [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
+          FIRecordSet->SetConnection(connection->InternalConnection());
+        }
+        ConnectionBegun();
+      });
 }
 
 void TCustomDADataSet::EndConnection() {
-  if (TCustomDAConnection* connection = UsedConnection()) {
-    if (TDATransaction* transaction =
-            connection->IsMultipleTransactionsSupported() ? GetUsedTransaction() : nullptr)
-      transaction->EndImplicit();
-    connection->InternalDisconnect();
-  }
+  EndUse(*this);
   ConnectionEnded();
 }
 

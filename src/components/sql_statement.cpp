@@ -148,44 +148,21 @@ void TCustomDASQL::SetNonBlocking(bool value) {
 void TCustomDASQL::BeginConnection(bool implicit) {
   TCustomDAConnection* const connection = UsedConnection();
   if (!connection) DatabaseError(u"Connection is not defined");
-  if (implicit)
-    connection->InternalConnect();
-  else
-    connection->Connect();
-  TDATransaction* begun = nullptr;
-  try {
-    CheckCommand();
-    if (connection->IsMultipleTransactionsSupported()) {
-      TDATransaction* const transaction = GetUsedTransaction();
-      if (!transaction) DatabaseError(u"Transaction not assigned");
-      if (implicit) {
-        transaction->BeginImplicit();
-        begun = transaction;
-      } else if (!transaction->Active()) {
-        transaction->StartTransaction();
-      }
-      FCommand->SetTransaction(transaction->InternalTransaction());
-    }
-    if (!FConnection && !connection->IsClient(*this)) {
-      connection->RegisterClient(*this,
-                                 [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
-      FCommand->SetConnection(connection->InternalConnection());
-    }
-    ConnectionBegun();
-  } catch (...) {
-    if (begun) Quietly([&] { begun->EndImplicit(); });
-    if (implicit) Quietly([&] { connection->InternalDisconnect(); });
-    throw;
-  }
+  BeginUse(
+      *this, *connection, implicit, [this] { CheckCommand(); },
+      [this](TCRTransaction* transaction) { FCommand->SetTransaction(transaction); },
+      [&] {
+        if (!FConnection && !connection->IsClient(*this)) {
+          connection->RegisterClient(*this,
+                                     [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
+          FCommand->SetConnection(connection->InternalConnection());
+        }
+        ConnectionBegun();
+      });
 }
 
 void TCustomDASQL::EndConnection() {
-  if (TCustomDAConnection* connection = UsedConnection()) {
-    if (TDATransaction* transaction =
-            connection->IsMultipleTransactionsSupported() ? GetUsedTransaction() : nullptr)
-      transaction->EndImplicit();
-    connection->InternalDisconnect();
-  }
+  EndUse(*this);
   ConnectionEnded();
 }
 

@@ -4,11 +4,36 @@
 
 namespace tervak {
 
-void TNumberPrecisions::Parse(const String& text, int& precision, int& scale) {
+static void ParsePrecision(const String& text, int& precision, int& scale) {
   const size_t comma = text.find(u',');
   const int newPrecision = StrToInt(Trim(StringView(text).substr(0, comma)));
   scale = comma == String::npos ? 0 : StrToInt(Trim(StringView(text).substr(comma + 1)));
   precision = newPrecision;
+}
+
+bool TNumberPrecisions::SetProp(int propId, const Variant& value) {
+  switch (propId) {
+    case prPrecisionSmallint:
+      Smallint = value.ToInt32();
+      return true;
+    case prPrecisionInteger:
+      Integer = value.ToInt32();
+      return true;
+    case prPrecisionLargeint:
+      LargeInt = value.ToInt32();
+      return true;
+    case prPrecisionFloat:
+      Float = value.ToInt32();
+      return true;
+    case prPrecisionBCD:
+      ParsePrecision(value.ToString(), BCD, BCDScale);
+      return true;
+    case prPrecisionFMTBCD:
+      ParsePrecision(value.ToString(), FmtBCD, FmtBCDScale);
+      return true;
+    default:
+      return false;
+  }
 }
 
 using O = TOCIOptions;
@@ -66,7 +91,6 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
     SetNlsParam(*nls, value.ToString());
     return true;
   }
-  TNumberPrecisions& precisions = FOptions.Precisions;
   switch (propId) {
     case prHomeName:
       if (value.ToString() != FOptions.HomeName) Disconnect();
@@ -85,24 +109,6 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
     case prSchema:
       if (Change(FOptions.Schema, value.ToString()) && FConnected) SetCurrentSchema(FOptions.Schema);
       return true;
-    case prPrecisionSmallint:
-      precisions.Smallint = value.ToInt32();
-      return true;
-    case prPrecisionInteger:
-      precisions.Integer = value.ToInt32();
-      return true;
-    case prPrecisionLargeint:
-      precisions.LargeInt = value.ToInt32();
-      return true;
-    case prPrecisionFloat:
-      precisions.Float = value.ToInt32();
-      return true;
-    case prPrecisionBCD:
-      TNumberPrecisions::Parse(value.ToString(), precisions.BCD, precisions.BCDScale);
-      return true;
-    case prPrecisionFMTBCD:
-      TNumberPrecisions::Parse(value.ToString(), precisions.FmtBCD, precisions.FmtBCDScale);
-      return true;
     case prSSLServerCertDN:
       FSSLOptions.ServerCertDN = value.ToString();
       return true;
@@ -112,7 +118,8 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
     case prUseOCI7:
       return true;
   }
-  return SetOption<TOCIOptions>(Stored, FOptions, propId, value) || TCRConnection::SetProp(propId, value);
+  return FOptions.Precisions.SetProp(propId, value) ||
+         SetOption<TOCIOptions>(Stored, FOptions, propId, value) || TCRConnection::SetProp(propId, value);
 }
 
 bool TOCIConnection::GetProp(int propId, Variant& value) {

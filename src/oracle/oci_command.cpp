@@ -361,7 +361,6 @@ static constexpr TOptionRow<O> Stored[] = {{prCommandTimeout, &O::CommandTimeout
                                            {prPrefetchLobSize, &O::PrefetchLobSize}};
 
 bool TOCICommand::SetProp(int propId, const Variant& value) {
-  TNumberPrecisions& precisions = FOptions.Precisions;
   switch (propId) {
     case prPrefetchRows:
       FCursor->SetPrefetchRows(value.ToInt32());
@@ -369,26 +368,9 @@ bool TOCICommand::SetProp(int propId, const Variant& value) {
     case prScrollableCursor:
       FCursorRef->Scrollable = value.ToBoolean();
       return true;
-    case prPrecisionSmallint:
-      precisions.Smallint = value.ToInt32();
-      return true;
-    case prPrecisionInteger:
-      precisions.Integer = value.ToInt32();
-      return true;
-    case prPrecisionLargeint:
-      precisions.LargeInt = value.ToInt32();
-      return true;
-    case prPrecisionFloat:
-      precisions.Float = value.ToInt32();
-      return true;
-    case prPrecisionBCD:
-      TNumberPrecisions::Parse(value.ToString(), precisions.BCD, precisions.BCDScale);
-      return true;
-    case prPrecisionFMTBCD:
-      TNumberPrecisions::Parse(value.ToString(), precisions.FmtBCD, precisions.FmtBCDScale);
-      return true;
   }
-  return SetOption<O>(Stored, FOptions, propId, value) || TCRCommand::SetProp(propId, value);
+  return FOptions.Precisions.SetProp(propId, value) || SetOption<O>(Stored, FOptions, propId, value) ||
+         TCRCommand::SetProp(propId, value);
 }
 
 bool TOCICommand::GetProp(int propId, Variant& value) {

@@ -35,8 +35,8 @@ enum TNlsParamType : int {
 struct TNumberPrecisions {
   int Smallint, Integer, LargeInt, Float, BCD, BCDScale, FmtBCD, FmtBCDScale;
 
-  // "14,4", or "14" for a scale of 0
-  static void Parse(const String& text, int& precision, int& scale);
+  // False when the property is none of these. Pairs are texts: "14,4", or "14" for a scale of 0.
+  bool SetProp(int propId, const Variant& value);
 };
 
 // What Assign hands on to another connection.
