@@ -150,10 +150,16 @@ bool TOraParamDesc::IsHeldByObject() const {
   return kind == ikHandle || kind == ikPieces || FDataType == dtNumber;
 }
 
-// Makes the items longer; their values move along.
+// Makes room in every item for so many units, each of `unit` bytes.
+void TOraParamDesc::Reserve(size_t length, size_t unit) {
+  if (length * unit > kMaxValueBytes) throw Exception(Format(u"Parameter '%s': value  is too long", FName));
+  if (length > static_cast<size_t>(std::max(FSize, 0))) Grow(length);
+  AllocBuffer();
+}
+
+// The values move along.
 void TOraParamDesc::Grow(size_t length) {
   const size_t unit = TypeOf(FDataType).Kind == ikWideText ? 2 : 1;
-  if (length * unit > 65534) throw Exception(Format(u"Parameter '%s': value  is too long", FName));
   const Bytes old = std::move(FData);
   const size_t oldSize = FItemSize;
   std::vector<uint16_t> lengths = std::move(FLengths);

@@ -21,6 +21,8 @@ namespace tervak {
 // FinishExecute.
 class TOraParamDesc : public TParamDesc {
  public:
+  static constexpr size_t kMaxValueBytes = 65534;  // of a text or bytes; longer ones travel as LOBs
+
   // --- For the command
   struct TBinding {
     void* Value = nullptr;          // of the first item; null: through callbacks
@@ -78,7 +80,7 @@ class TOraParamDesc : public TParamDesc {
   bool NeedAssignObjectValues() const override { return true; }
 
   // Without a Variant, for many rows. A text longer than Size makes all items longer and keeps their values;
-  // "Parameter '%s': value  is too long" above 65,534 bytes. Empty is null.
+  // "Parameter '%s': value  is too long" above kMaxValueBytes. Empty is null.
   void SetItemText(int index, AnsiView text);
   void SetItemText(int index, StringView text);
   void SetItemBytes(int index, const void* bytes, size_t count);
@@ -95,6 +97,7 @@ class TOraParamDesc : public TParamDesc {
   bool IsWideText() const;
   bool IsFixedText() const;
   TDataTypeCode EncryptedType() const;
+  void Reserve(size_t length, size_t unit);
   void Grow(size_t length);
   template <class Char, class Collapse>
   void PutText(int index, const Char* text, size_t length, Collapse collapse);

@@ -150,8 +150,7 @@ Variant TOraParamDesc::GetValue() const {
 template <class Char, class Collapse>
 void TOraParamDesc::PutText(int index, const Char* text, size_t length, Collapse collapse) {
   CheckArrayIndex(index);
-  if (length > static_cast<size_t>(std::max(FSize, 0))) Grow(length);
-  AllocBuffer();
+  Reserve(length, sizeof(Char));
   uint8_t* const to = ItemData(index);
   if (FConvertEOL)
     length = collapse(text, length, to, length);
@@ -178,8 +177,7 @@ void TOraParamDesc::SetItemText(int index, StringView text) {
 void TOraParamDesc::SetItemBytes(int index, const void* bytes, size_t count) {
   if (FDataType != dtBytes && FDataType != dtVarBytes) SetDataType(dtVarBytes);
   CheckArrayIndex(index);
-  if (count > static_cast<size_t>(std::max(FSize, 0))) Grow(count);
-  AllocBuffer();
+  Reserve(count, 1);
   CopyBuffer(bytes, ItemData(index), static_cast<ptrdiff_t>(count));
   FLengths[static_cast<size_t>(index)] = static_cast<uint16_t>(count);
   FIndicators[static_cast<size_t>(index)] = count ? 0 : -1;

@@ -10,13 +10,6 @@ namespace {
 
 std::unique_ptr<TDataOperator> instance;
 
-// How the dictionary spells a name: as it is when quoted in SQL, else in upper case.
-String DictionaryName(const String& name) {
-  if (name.size() > 2 && name.front() == u'"' && SqlIdentifier(name) == name)
-    return name.substr(1, name.size() - 2);
-  return StartsWith(name, u"_") || SqlIdentifier(name) != name ? name : AnsiUpperCase(name);
-}
-
 }  // namespace
 
 TDataOperator& TDataOperator::GetInstance() {
@@ -80,32 +73,29 @@ void TDataOperator::Run(const String& sql) {
   Query.Execute();
 }
 
-std::vector<String> TDataOperator::GetTableList(const String& owner) {
-  std::vector<String> tables;
+TTableName TDataOperator::TableName(const String& typed, const String& schema) const {
+  return {typed, schema.empty() ? Connection.Username() : schema};
+}
+
+std::vector<TTableName> TDataOperator::GetTableList(const String& owner) {
+  std::vector<TTableName> tables;
   Run(u"select object_name table_name,owner from all_objects where object_type = 'TABLE' and object_name not "
-      u"like "
-      u"'BIN$%' and owner=" +
+      u"like 'BIN$%' and owner=" +
       SqlLiteral(DictionaryName(owner)) + u" order by object_name");
-  for (; !Query.Eof(); Query.Next()) tables.push_back(Query.Fields()[0]->AsString());
+  for (; !Query.Eof(); Query.Next()) tables.emplace_back(SqlName(Query.Fields()[0]->AsString()), owner);
   Query.Close();
   return tables;
 }
 
-std::vector<TDataOperator::TColumnType> TDataOperator::GetColumnTypes(const String& owner,
-                                                                      const String& table) {
+std::vector<TDataOperator::TColumnType> TDataOperator::GetColumnTypes(const TTableName& table) {
   std::vector<TColumnType> columns;
   Run(u"SELECT COLUMN_NAME,DATA_TYPE FROM SYS.ALL_TAB_COLUMNS WHERE TABLE_NAME=" +
-      SqlLiteral(DictionaryName(table)) + u" and OWNER=" + SqlLiteral(DictionaryName(owner)) +
+      SqlLiteral(table.DictionaryTable()) + u" and OWNER=" + SqlLiteral(table.DictionaryOwner()) +
       u" order by COLUMN_ID");
   for (; !Query.Eof(); Query.Next())
     columns.push_back({Query.Fields()[0]->AsString(), Query.Fields()[1]->AsString()});
   Query.Close();
   return columns;
-}
-
-String TDataOperator::TableReference(const String& owner, const String& table) {
-  if (AnsiSameText(owner, Connection.Username())) return SqlIdentifier(table);
-  return SqlIdentifier(owner) + u"." + SqlIdentifier(table);
 }
 
 }  // namespace tervak

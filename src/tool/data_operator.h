@@ -1,6 +1,7 @@
 // The one connection of the program, and what every command runs on it.
 #pragma once
 
+#include "tool/table_name.h"
 #include "tool/text_util.h"
 #include "universal/connection.h"
 #include "universal/dataset.h"
@@ -25,13 +26,13 @@ class TDataOperator {
 
   void Run(const String& sql);  // on Query
 
-  std::vector<String> GetTableList(const String& owner);
+  // Without an owner of its own the table is that of `schema`, and without one the user's.
+  TTableName TableName(const String& typed, const String& schema = {}) const;
+  std::vector<TTableName> GetTableList(const String& owner);
   struct TColumnType {
     String Name, Type;  // as in the dictionary: "DATE", "TIMESTAMP(6)"
   };
-  std::vector<TColumnType> GetColumnTypes(const String& owner, const String& table);
-  // The table as SQL names it: with its owner unless that is the user.
-  String TableReference(const String& owner, const String& table);
+  std::vector<TColumnType> GetColumnTypes(const TTableName& table);
 
  private:
   friend class Made<TDataOperator>;

@@ -36,22 +36,20 @@ constexpr StringView kColumnsQuery =
 void TEnhanceCmd::Execute(const String& text) {
   TStringList params;
   for (const String& token : SplitTokens(text)) params.Add(token);
-  String table = AnsiUpperCase(Trim(params.Value(u"desc")));
+  String typed = Trim(params.Value(u"desc"));
   const String file = Trim(params.Value(u"datafile"));
-  if (table.empty()) {
+  if (typed.empty()) {
     const String lower = AnsiLowerCase(text);
     const size_t word = StartsWith(lower, u"describe") ? 8 : StartsWith(lower, u"desc") ? 4 : text.size();
-    table = AnsiUpperCase(Trim(StringView(text).substr(word)));
+    typed = Trim(StringView(text).substr(word));
   }
-  if (table.empty()) return Log(u"not support: " + text);
+  if (typed.empty()) return Log(u"not support: " + text);
 
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"please logon before execute command.");
-  String owner = SubstrBefore(table, u".");
-  if (!owner.empty()) table = SubstrAfter(table, u".");
-  if (owner.empty()) owner = AnsiUpperCase(data.Connection.SpecificOptions.GetValue(u"Schema"));
-  if (owner.empty()) owner = AnsiUpperCase(data.Connection.Username());
-  data.Run(String(kColumnsQuery) + SqlLiteral(table) + u" and OWNER=" + SqlLiteral(owner) + u" order by 1");
+  const TTableName table = data.TableName(typed, data.Connection.SpecificOptions.GetValue(u"Schema"));
+  data.Run(String(kColumnsQuery) + SqlLiteral(table.DictionaryTable()) + u" and OWNER=" +
+           SqlLiteral(table.DictionaryOwner()) + u" order by 1");
 
   std::vector<TResultColumn> columns = GetResultColumns(data.Query);
   auto width = [](const TResultColumn& column) {

@@ -25,6 +25,7 @@ class TSqlLoader {
  public:
   TSqlLoader(TCommand& command, const TTaskParams& params)
       : FCommand(command),
+        FTable(FData.TableName(params.Value(u"table"), params.Value(u"schema"))),
         FSplitter(FirstCharacter(DelimiterText(params.Value(u"delimiter"))),
                   FirstCharacter(QuoteText(params.Value(u"quote")))) {
     const String type = params.Lower(u"loadtype");
@@ -33,13 +34,6 @@ class TSqlLoader {
                                      : TLoadType::Append;
     FUpdateKey = params.Value(u"updatekey");
     FHeader = params.Yes(u"header");
-    FTable = params.Value(u"table");
-    FSchema = params.Value(u"schema");
-    if (const size_t dot = FTable.find(u'.'); FSchema.empty() && dot != String::npos) {
-      FSchema = FTable.substr(0, dot);
-      FTable.erase(0, dot + 1);
-    }
-    if (FSchema.empty()) FSchema = FData.Connection.Username();
     FDataFile = params.Value(u"datafile");
     FBadFile = params.Value(u"badfile");
     FDateFormat = params.Value(u"dateformat");
@@ -82,10 +76,11 @@ class TSqlLoader {
 
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
+  TTableName FTable;
   TLoadType FLoadType;
   TLineSplitter FSplitter;
   bool FHeader;
-  String FTable, FSchema, FDataFile, FBadFile, FUpdateKey, FDateFormat, FTimestampFormat, FNullIf;
+  String FDataFile, FBadFile, FUpdateKey, FDateFormat, FTimestampFormat, FNullIf;
   AnsiString FNullText, FNullTextLower;
   int FMaxErrors, FBuffer;
 
@@ -101,10 +96,10 @@ class TSqlLoader {
 };
 
 void TSqlLoader::ReadColumns() {
-  const std::vector<TDataOperator::TColumnType> known = FData.GetColumnTypes(FSchema, FTable);
+  const std::vector<TDataOperator::TColumnType> known = FData.GetColumnTypes(FTable);
   if (!FHeader) {
     for (auto& column : known) FColumns.push_back({column.Name, column.Type, SqlName(column.Name), {}});
-    if (known.empty()) throw EDatabaseError(u"Table " + FTable + u" has no columns that you can see.");
+    if (known.empty()) throw EDatabaseError(u"Table " + FTable.Sql() + u" has no columns that you can see.");
   } else {
     const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
     const AnsiString line = header.empty() ? AnsiString() : WideToAnsi(header[0]);
@@ -118,7 +113,7 @@ void TSqlLoader::ReadColumns() {
         column.Type = found->Type;
         if (SqlName(found->Name) != found->Name) column.Sql = SqlName(found->Name);
       } else if (!known.empty()) {
-        throw EDatabaseError(u"Table " + FTable + u" has no column \"" + column.Name + u"\".");
+        throw EDatabaseError(u"Table " + FTable.Sql() + u" has no column \"" + column.Name + u"\".");
       }
       FColumns.push_back(std::move(column));
     }
@@ -144,7 +139,7 @@ String TSqlLoader::InsertSql() const {
     else
       values += bind;
   }
-  return u"insert into " + FData.TableReference(FSchema, FTable) + u" (" + names + u") \r\n  Values (" +
+  return u"insert into " + FTable.Sql(FData.Connection.Username()) + u" (" + names + u") \r\n  Values (" +
          values + u") ";
 }
 
@@ -152,7 +147,7 @@ String TSqlLoader::InsertSql() const {
 String TSqlLoader::UpdateSql() const {
   for (const TColumn& column : FColumns)
     if (AnsiSameText(column.Name, FUpdateKey))
-      return u"begin \r\ndelete from " + FData.TableReference(FSchema, FTable) + u" where " + column.Sql +
+      return u"begin \r\ndelete from " + FTable.Sql(FData.Connection.Username()) + u" where " + column.Sql +
              u"=:" + column.Bind + u";\r\n" + InsertSql() + u";\r\nend;";
   throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
 }
@@ -219,7 +214,7 @@ bool TSqlLoader::LoadLines() {
   const int skipped = FHeader ? 1 : 0;
   FProgress.emplace(GetFileLineCount(FDataFile).LineCount - skipped);
   FData.Connection.StartTransaction();
-  if (FLoadType == TLoadType::Replace) FData.Run(u"delete from " + FData.TableReference(FSchema, FTable));
+  if (FLoadType == TLoadType::Replace) FData.Run(u"delete from " + FTable.Sql(FData.Connection.Username()));
   Prepare();
 
   AnsiView line;

@@ -10,17 +10,13 @@
 namespace tervak {
 namespace {
 
-String OwnerOf(const TTaskParams& params, TDataOperator& data) {
-  return params.Value(u"schema").empty() ? data.Connection.Username() : params.Value(u"schema");
-}
-
 String SubFolder(const String& folder, int64_t written, int size) {
   return folder + Format(u"/%d-%d", written + 1, written + size);
 }
 
 void ExportLobs(TCommand& command, const TTaskParams& params, TDataOperator& data) {
   const String nameField = params.Value(u"namefield"), extField = params.Value(u"extfield");
-  const String table = SqlIdentifier(OwnerOf(params, data)) + u"." + SqlIdentifier(params.Value(u"table"));
+  const String table = data.TableName(params.Value(u"table"), params.Value(u"schema")).Sql();
   String where = params.Value(u"where");
   if (!where.empty()) where = (StartsWith(AnsiLowerCase(where), u"where") ? u" " : u" where ") + where;
   String select = u"select " + SqlIdentifier(params.Value(u"lobfield"));
@@ -80,7 +76,7 @@ class TLobImporter {
       : FCommand(command), FRecursive(TryStrToBool(params.Value(u"recursive")).value_or(false)) {
     const String extension = params.Value(u"fileext");
     FMask = extension.empty() ? u"*.*" : u"*." + extension;
-    const String table = SqlIdentifier(OwnerOf(params, data)) + u"." + SqlIdentifier(params.Value(u"table"));
+    const String table = data.TableName(params.Value(u"table"), params.Value(u"schema")).Sql();
     const String lob = SqlIdentifier(params.Value(u"lobfield")),
                  name = SqlIdentifier(params.Value(u"namefield"));
     FQuery.SetConnection(&data.Connection);

@@ -62,8 +62,8 @@ class TSqlUnloader {
     FBuffer = params.Number(u"buffer", 0);
   }
 
-  void UnloadTable(const String& schema, const String& table, const String& dataFile) {
-    Unload([&] { return BuildSelectSql(schema, table); }, true, dataFile);
+  void UnloadTable(const TTableName& table, const String& dataFile) {
+    Unload([&] { return BuildSelectSql(table); }, true, dataFile);
   }
   void UnloadQuery(const String& sql, bool log, const String& dataFile) {
     Unload([&] { return sql; }, log, dataFile);
@@ -87,7 +87,7 @@ class TSqlUnloader {
     FData.Query.SetFetchRows(25);
   }
 
-  String BuildSelectSql(const String& schema, const String& table);
+  String BuildSelectSql(const TTableName& table);
   int64_t GetRecordCount(const String& sql);
   int64_t WriteRows(const String& sql, const String& dataFile);
   void AppendQuoted(StringView text);
@@ -100,11 +100,11 @@ class TSqlUnloader {
   String FRow;
 };
 
-String TSqlUnloader::BuildSelectSql(const String& schema, const String& table) {
+String TSqlUnloader::BuildSelectSql(const TTableName& table) {
   // Fields hold milliseconds and no zone, so the server writes every time stamp.
   const String timestamp = FTimestampFormat.empty() ? u"YYYY-MM-DD HH24:MI:SS.FF" : FTimestampFormat;
   String items;
-  for (auto& column : FData.GetColumnTypes(schema, table)) {
+  for (auto& column : FData.GetColumnTypes(table)) {
     if (!items.empty()) items += u',';
     const String name = SqlName(column.Name);
     String format;
@@ -113,9 +113,8 @@ String TSqlUnloader::BuildSelectSql(const String& schema, const String& table) {
     if (FTimestampFormat.empty() && ContainsText(column.Type, u"WITH TIME ZONE")) format += u" TZH:TZM";
     items += format.empty() ? name : u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
   }
-  if (items.empty())
-    throw EDatabaseError(u"Table " + schema + u"." + table + u" has no columns that you can see.");
-  return u"select " + items + u" from " + SqlIdentifier(schema) + u"." + SqlIdentifier(table);
+  if (items.empty()) throw EDatabaseError(u"Table " + table.Sql() + u" has no columns that you can see.");
+  return u"select " + items + u" from " + table.Sql();
 }
 
 // For the progress display only; 0 when the server cannot tell.
@@ -212,13 +211,14 @@ void TUnloadCmd::Execute(const String& text) {
   TSqlUnloader unloader(*this, params);
   LogElapsed(*this, [&] {
     if (all) {
-      for (const String& name : data.GetTableList(schema)) {
+      for (const TTableName& each : data.GetTableList(schema)) {
+        const String name = each.DictionaryTable();
         Log(u"Unload table " + schema + u"." + name + u" ......");
-        unloader.UnloadTable(schema, SqlName(name), folder + u"/" + SafeFileName(name) + u".txt");
+        unloader.UnloadTable(each, folder + u"/" + SafeFileName(name) + u".txt");
       }
     } else if (!table.empty()) {
       Log(u"Unload table " + table + u" ......");
-      unloader.UnloadTable(schema, table, dataFile);
+      unloader.UnloadTable(data.TableName(table, schema), dataFile);
     } else if (!query.empty()) {
       Log(u"Unload (" + query + u") ......");
       unloader.UnloadQuery(query, true, dataFile);

@@ -85,6 +85,24 @@ TEST_F(OraParamDesc, ALongerTextKeepsTheOtherRowsOfABatch) {
   EXPECT_EQ(text.GetItemValue(1), Variant(u"longer than two"));
 }
 
+TEST_F(OraParamDesc, AValueThatDoesNotFitRaisesWhateverTheSize) {
+  const struct {
+    TDataTypeCode Type;
+    size_t Longest;
+  } cases[] = {{dtString, 65534}, {dtWideString, 32767}, {dtVarBytes, 65534}};
+  for (const auto& c : cases)
+    for (const int size : {10, 131072}) {
+      Made<TOraParamDesc> param;
+      param.SetDataType(c.Type);
+      param.SetSize(size);
+      const auto set = [&](size_t length) { param.SetItemValue(0, AnsiString(length, 'x')); };
+      set(c.Longest);
+      EXPECT_EQ(param.GetItemValue(0).ToBytes().size(), c.Longest) << c.Type;
+      EXPECT_THROW(set(c.Longest + 1), Exception) << c.Type;
+      EXPECT_THROW(set(70000), Exception) << c.Type;
+    }
+}
+
 TEST(OraParamValues, RefusedValuesLeaveTheOldOne) {
   const struct {
     TDataTypeCode Type;

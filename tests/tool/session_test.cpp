@@ -163,6 +163,20 @@ TEST_F(SessionTest, NamesThatNeedQuotesUnloadAndLoad) {
   EXPECT_THAT(Written, HasSubstr("1 rows selected"));
 }
 
+TEST_F(SessionTest, EveryTaskReadsTableNamesAlike) {
+  Server.Execute("create table \"sp ace\" (id varchar2(10), body clob)");
+  Server.Execute("insert into \"sp ace\" values ('a', 'text')");
+  std::filesystem::create_directory(File("out"));
+  const AnsiString table = " table=\"scott.\"\"sp ace\"\"\" ",
+                   lob = table + "lobfield=body namefield=id folder=";
+  EXPECT_THAT(Run({"desc scott.\"sp ace\";"}), HasSubstr("2 rows selected"));
+  EXPECT_THAT(Run({"unload" + table + "exportclob=y datafile=" + File("f") + ";"}), HasSubstr(" 1 records."));
+  EXPECT_THAT(Run({"load" + table + "delimiter=, datafile=" + File("f") + ";"}),
+              HasSubstr("Load succeeded."));
+  EXPECT_THAT(Run({"exportlob" + lob + File("out") + ";"}), HasSubstr("Export succeeded. 2 records."));
+  EXPECT_THAT(Run({"importlob" + lob + File("out") + ";"}), HasSubstr("Total 1 records. Error 0 records."));
+}
+
 TEST_F(SessionTest, LinesThatTheServerRefuses) {
   Server.Execute("create table t (n number, s varchar2(3))");
   Write("in", "1,a\nbad,b\n3,c\n4,\xFF\n5\n6,too long\n7,g\n");

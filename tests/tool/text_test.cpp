@@ -4,6 +4,7 @@
 
 #include "runtime/streams.h"
 #include "tool/block_text_reader.h"
+#include "tool/table_name.h"
 #include "tool/text_util.h"
 
 namespace tervak {
@@ -56,6 +57,25 @@ TEST(Names, StayInTheirPlace) {
   EXPECT_EQ(SqlIdentifier(u"a\"b"), u"\"a\"\"b\"");
   EXPECT_EQ(SafeFileName(u"../etc/x"), u".._etc_x");
   EXPECT_EQ(SafeFileName(u".."), u"__");
+}
+
+TEST(Names, OfTablesAsTyped) {
+  const struct {
+    String Typed, Owner, Table, Sql;
+  } cases[] = {{u"emp", u"SCOTT", u"EMP", u"scott.emp"},
+               {u"hr.emp", u"HR", u"EMP", u"hr.emp"},
+               {u"HR . \"Emp\"", u"HR", u"Emp", u"HR.\"Emp\""},
+               {u"\"a.b\".\"c.d\"", u"a.b", u"c.d", u"\"a.b\".\"c.d\""},
+               {u"my table", u"SCOTT", u"my table", u"scott.\"my table\""},
+               {u"_x", u"SCOTT", u"_x", u"scott.\"_x\""},
+               {u"order", u"SCOTT", u"ORDER", u"scott.\"ORDER\""}};
+  for (const auto& c : cases) {
+    const TTableName name(c.Typed, u"scott");
+    EXPECT_EQ(name.DictionaryOwner(), c.Owner);
+    EXPECT_EQ(name.DictionaryTable(), c.Table);
+    EXPECT_EQ(name.Sql(), c.Sql);
+  }
+  EXPECT_EQ(TTableName(u"SCOTT.emp", u"hr").Sql(u"scott"), u"emp");
 }
 
 TEST(Times, Texts) {
