@@ -34,7 +34,6 @@ class TDADataSetService : public TDataSetService {
 
   TDASQLGenerator& SQLGenerator() const { return *FSQLGenerator; }
 
-  static constexpr int prKeySequence = 85;
   const String& KeySequence() const { return FKeySequence; }
 
  protected:

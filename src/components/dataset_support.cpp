@@ -96,8 +96,8 @@ bool TCustomDADataSet::UpdateRecord(TUpdateKind kind, TDataSet& delta) {
       keys = query->KeyFieldNames();
     }
   }
-  for (size_t position = 1; position <= keys.size();)
-    if (TField* field = delta.FindField(ExtractNextName(keys, position))) field->ProviderFlags |= pfInKey;
+  for (size_t position = 0; position < keys.size();)
+    if (TField* field = delta.FindField(ExtractFieldName(keys, position))) field->ProviderFlags |= pfInKey;
   return false;
 }
 

@@ -3,6 +3,7 @@
 #include "common/hex.h"
 #include "components/implicit_use.h"
 #include "components/metadata_dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -30,6 +31,7 @@ void TDADump::AssignTo(TPersistent& target) const {
   other->AddDrop = AddDrop;
   other->QuoteNames = QuoteNames;
   other->CompleteInsert = CompleteInsert;
+  other->Debug = Debug;
 }
 
 // --- Values
@@ -46,13 +48,30 @@ void TDADump::AppendText(String& line, StringView text) const {
   line += u'\'';
 }
 
-void TDADump::AppendValue(String& line, TField& field, String& buffer) const {
-  static const TFormatSettings settings;  // "." and ":", whatever the program shows
+static const TFormatSettings PlainSettings;  // "." and ":", whatever the program shows
+
+void TDADump::AppendReal(String& line, double value) const {
+  String text = FloatToStr(value, 15, PlainSettings);
+  if (StrToFloat(text, PlainSettings) != value) text = FloatToStr(value, 17, PlainSettings);
+  line += text;
+}
+
+void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer) const {
+  const TFormatSettings& settings = PlainSettings;
   if (field.IsNull()) {
     line += u"NULL";
     return;
   }
   const auto quote = [&](StringView text) { TDADump::AppendText(line, text); };
+  if (const auto exact =
+          data.RecordSet()->GetExactValue(data.GetFieldDescByNo(field.FieldNo()), data.GetActiveRecBuf());
+      !exact.Text.empty()) {
+    if (exact.DataType == dtFMTBCD)
+      line += StringReplace(exact.Text, String(1, FormatSettings.DecimalSeparator), u".");
+    else
+      quote(exact.Text);
+    return;
+  }
   const auto quoteTime = [&](const char16_t* format) {
     quote(FormatDateTime(format, field.AsDateTime(), settings));
   };
@@ -73,7 +92,7 @@ void TDADump::AppendValue(String& line, TField& field, String& buffer) const {
     case ftFloat:
     case ftSingle:
     case ftExtended:
-      line += FloatToStr(field.AsFloat(), 15, settings);
+      AppendReal(line, field.AsFloat());
       break;
     case ftCurrency:
     case ftBCD:
@@ -126,11 +145,7 @@ void TDADump::Add(StringView line) {
 }
 
 void TDADump::BackupToStream(TStream& stream, const String& query) {
-  struct TUse {
-    TStream*& Stream;
-    ~TUse() { Stream = nullptr; }
-  } const use{FStream};
-  FStream = &stream;
+  const ScopedValue use(FStream, &stream);
   BackupQuery(query);
 }
 
@@ -144,11 +159,8 @@ void TDADump::BackupQuery(const String& text) {
   if (!query.empty() && TableNames.Count() > 1)
     throw Exception(u"To execute BackupQuery TableNames must have not more than one table");
   TImplicitUse use(FConnection);
-  struct TUpdate {
-    TStrings& Lines;
-    explicit TUpdate(TStrings& lines) : Lines(lines) { Lines.BeginUpdate(); }
-    ~TUpdate() { Lines.EndUpdate(); }
-  } const update(SQL);
+  SQL.BeginUpdate();
+  const Finally update([&] { SQL.EndUpdate(); });
   SQL.Clear();
   if (GenerateHeader) {
     TStrings header;
@@ -181,7 +193,8 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
   data->SetReadOnly(true);
   data->SetUniDirectional(true);
   data->Options.QueryRecCount = static_cast<bool>(OnBackupProgress);
-  data->Options.SetEnableFMTBCD(true);  // numbers keep their digits
+  data->CheckRecordSet();
+  data->RecordSet()->KeepExactValues = true;
   data->SetSQL(query.empty() ? u"SELECT * FROM " + table : query);
   data->Open();
 
@@ -198,8 +211,10 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
   if (CompleteInsert || !query.empty()) {
     const char16_t* separator = u"(";
     for (const TField* field : data->Fields()) {
-      prefix += separator +
-                (QuoteNames ? sqlInfo.Quote(field->FieldName()) : sqlInfo.QuoteIfNeed(field->FieldName()));
+      const auto* const column =
+          static_cast<const TCRFieldDesc*>(data->GetFieldDescByNo(field->FieldNo()));  // not its alias
+      prefix += separator + (QuoteNames ? sqlInfo.Quote(column->ActualName())
+                                        : sqlInfo.QuoteIfNeed(column->ActualName()));
       separator = u", ";
     }
     prefix += u")";
@@ -211,7 +226,7 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
     line = prefix;
     for (TField* field : data->Fields()) {
       if (line.size() > prefix.size()) line += u", ";
-      AppendValue(line, *field, buffer);
+      AppendValue(line, *data, *field, buffer);
     }
     line += u");";
     Add(line);
@@ -232,11 +247,12 @@ void TDADump::RestoreText(const String& text) {
   const Own<TDAScript> script = CreateScript();
   script->SetConnection(FConnection);
   script->ScanParams = false;
+  script->SetDebug(Debug);
   script->SetSQL(text);
+  const auto end = static_cast<int64_t>(text.find_last_not_of(u" \t\r\n;/")) + 1;  // of the last statement
   script->AfterExecute = [&](TDAScript& s, const String&) {
     if (OnRestoreProgress)
-      OnRestoreProgress(*this,
-                        static_cast<int>((s.Place().EndPos + 1) * 100 / static_cast<int64_t>(text.size())));
+      OnRestoreProgress(*this, static_cast<int>(std::min<int64_t>((s.Place().EndPos + 1) * 100 / end, 100)));
   };
   if (OnError)
     script->OnError = [&](TDAScript&, Exception& error, const String& sql, TErrorAction& action) {

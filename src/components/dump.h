@@ -21,6 +21,7 @@ class TDADump : public TComponent {
   bool AddDrop = true;          // the DELETE
   bool QuoteNames = false;      // all of them; otherwise those that need it
   bool CompleteInsert = false;  // with column names; a query's rows always have them
+  bool Debug = false;           // restoring reports to the monitor
 
   void Backup() { BackupQuery({}); }
   // "Query must contain one table", whose rows it then writes.
@@ -42,10 +43,11 @@ class TDADump : public TComponent {
   virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
   // Appends a text as a literal. The base leaves line breaks as they are.
   virtual void AppendText(String& line, StringView text) const;
+  virtual void AppendReal(String& line, double value) const;  // with all its digits
 
  private:
   void Add(StringView line);
-  void AppendValue(String& line, TField& field, String& buffer) const;
+  void AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer) const;
   void BackupTable(String table, const String& query, int number, int count);
   void RestoreText(const String& text);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "components/dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -43,27 +44,22 @@ void TDAEncryption::EncryptData(bool commit) {
   // A misspelt name, or one of another table, would leave its column in the clear.
   TCRRecordSet& data = *FDataSet.RecordSet();
   const TFieldDescArray written = data.GetDataFieldDescs();
-  for (const TFieldDesc* field : data.ParseFieldNames(FFields, true))
-    if (std::find(written.begin(), written.end(), field) == written.end())
+  TStringList names;
+  FDataSet.GetSQLInfo().NamesToList(FFields, names, true);
+  for (size_t i = 0; i < names.Count(); ++i)
+    if (const TFieldDesc* const field = data.FieldByName(names[i]);
+        std::find(written.begin(), written.end(), field) == written.end())
       DatabaseError(Format(u"Field '%s' cannot be modified", field->Name()), &FDataSet);
 
-  struct TWork {
-    TCustomDADataSet& DataSet;
-    bool& Encrypting;
-    const TBookmark Place = DataSet.GetBookmark();
-    TWork(TCustomDADataSet& dataSet, bool& encrypting) : DataSet(dataSet), Encrypting(encrypting) {
-      DataSet.DisableControls();
-      Encrypting = true;
-    }
-    ~TWork() {
-      Encrypting = false;
-      Quietly([&] {
-        if (!Place.empty()) DataSet.GotoBookmark(Place);
-      });
-      DataSet.EnableControls();
-    }
-  };
-  const TWork work(FDataSet, FEncrypting);
+  const TBookmark place = FDataSet.GetBookmark();
+  FDataSet.DisableControls();
+  const Finally restore([&] {
+    Quietly([&] {
+      if (!place.empty()) FDataSet.GotoBookmark(place);
+    });
+    FDataSet.EnableControls();
+  });
+  const ScopedValue encrypting(FEncrypting, true);
   TDATransaction* const transaction = FDataSet.GetUsedUpdateTransaction();
   if (!transaction) DatabaseError(u"Transaction not assigned", &FDataSet);
   const bool started = !transaction->Active();

@@ -16,7 +16,7 @@ class TDAEncryption {
   TCREncryptor* Encryptor() const { return FEncryptor; }
   void SetEncryptor(TCREncryptor* encryptor);  // closes the dataset
   const String& Fields() const { return FFields; }
-  void SetFields(const String& names);  // ";" between them
+  void SetFields(const String& names);  // "," or ";" between them
 
   // Writes the fields of every record again, so that all are encrypted with the encryptor's present settings.
   // `commit`: also a transaction that was active before. An error rolls the transaction back.

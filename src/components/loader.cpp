@@ -69,6 +69,7 @@ TImplicitUse TDALoader::BeginLoad() {
   loader.SetProp(prAutoCommit, AutoCommit);
   loader.SetProp(prQuoteNames, QuoteNames);
   loader.SetProp(prResetValues, ResetValues);
+  SetLoaderOptions(loader);
   return use;
 }
 
@@ -114,6 +115,7 @@ void TDALoader::PutColumnData(int column, int row, const Variant& value) {
 }
 
 void TDALoader::PutData() {
+  if (FColumns.Count() == 0) return;  // nobody would be asked for the end
   Variant value;
   for (int row = 1;; ++row)
     for (int column = 0; column < static_cast<int>(FColumns.Count()); ++column) {

@@ -19,8 +19,9 @@ class TDAColumn : public TCollectionItem {
 
 // Loads many rows into one table, fast.
 //
-//   Made<TDALoader> loader;
+//   Made<TUniLoader> loader;
 //   loader.SetConnection(&connection);
+//   loader.SpecificOptions.SetValue(u"DirectPath", u"False");  // which needs Oracle's client library
 //   loader.TableName = u"EMP";
 //   loader.OnPutData = [&](TDALoader& l) {
 //     for (int row = 1; row <= 1000; ++row) l.PutColumnData(0, row, row);
@@ -47,7 +48,7 @@ class TDALoader : public TComponent {
   bool AutoCommit = true;   // with the connection's
   bool QuoteNames = false;  // column names are taken as they are written
   bool ResetValues = true;  // OnGetColumnData starts with no value; else with the one before
-  // The provider's loader, for options of its own. Raises without a connection.
+  // The provider's loader. Raises without a connection.
   TCRLoader& InternalLoader();
 
   void Load();
@@ -59,6 +60,7 @@ class TDALoader : public TComponent {
  protected:
   void Notification(TComponent* component, TOperation operation) override;
   void AssignTo(TPersistent& target) const override;
+  virtual void SetLoaderOptions(TCRLoader&) {}  // before each load
 
  private:
   TImplicitUse BeginLoad();

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/variant_equal.h"
 #include "components/dataset.h"
 #include "components/updater.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -86,14 +86,11 @@ void TSmartFetch::FetchKeys() {
 
   TCustomDADataSet& rows = Statement(sql);
   rows.SetUniDirectional(true);
-  struct TEnd {
-    TCustomDADataSet& Rows;
-    ~TEnd() {
-      Quietly([&] { Rows.Close(); });
-      Quietly([&] { Rows.SetUniDirectional(false); });
-    }
-  };
-  const TEnd end{rows};
+  rows.RecordSet()->KeepExactValues = true;
+  const Finally end([&] {
+    Quietly([&] { rows.Close(); });
+    Quietly([&] { rows.SetUniDirectional(false); });
+  });
   rows.Open();
   for (TFieldDesc* field : data.Fields()) static_cast<TCRFieldDesc*>(field)->InFirstPart = false;
   std::vector<std::pair<TFieldDesc*, TFieldDesc*>> columns;
@@ -134,13 +131,7 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
   TCustomDADataSet& rows =
       Statement(Trim(FDataSet.Service()->SQLGenerator().GenerateRecordsSQL(records, params)));
   FDataSet.Updater().AssignRecordKeys(rows.Params(), params, records);
-  struct TEnd {
-    TCustomDADataSet& Rows;
-    ~TEnd() {
-      Quietly([&] { Rows.Close(); });
-    }
-  };
-  const TEnd end{rows};
+  const Finally end([&] { Quietly([&] { rows.Close(); }); });
   rows.Open();
 
   TCRRecordSet& source = *rows.RecordSet();
@@ -164,8 +155,7 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
     uint8_t* const row = rows.GetActiveRecBuf();
     const auto found = std::find_if(items.begin(), items.end(), [&](TItemHeader* i) {
       return i && std::all_of(keys.begin(), keys.end(), [&](const TFieldDesc* key) {
-               return VarEqual(data.GetFieldAsVariant(key, i->Record()),
-                               source.GetFieldAsVariant(source.Fields()[key->FieldNo - 1], row));
+               return data.SameValue(key, i->Record(), source, source.Fields()[key->FieldNo - 1], row);
              });
     });
     if (found == items.end()) continue;

@@ -178,18 +178,9 @@ void TDASQLGenerator::GenerateSelectPart(const TKeyAndDataFields& fields) {
 
 TFieldDesc* TDASQLGenerator::FieldOfColumn(const String& name) const {
   TFieldDescs& fields = RecordSet().Fields();
-  if (!FAliased) return fields.FindField(name);
-  const auto number = name.starts_with(u'_') ? TryStrToInt(StringView(name).substr(1)) : std::nullopt;
-  return number && *number >= 0 && *number < fields.Count() ? fields[*number] : nullptr;
-}
-
-String TDASQLGenerator::EncryptedColumns() const {
-  if (!FAliased) return FDataSet.Encryption.Fields();
-  String columns;
-  for (const TFieldDesc* field : RecordSet().Fields())
-    if (static_cast<const TCRFieldDesc*>(field)->EncryptedBit >= 0)
-      Separated(columns, u";") += FieldAlias(field->FieldNo - 1);
-  return columns;
+  const auto number =
+      FAliased && name.starts_with(u'_') ? TryStrToInt(StringView(name).substr(1)) : std::nullopt;
+  return number && *number >= 0 && *number < fields.Count() ? fields[*number] : fields.FindField(name);
 }
 
 void TDASQLGenerator::GenerateRefreshSQL(const TKeyAndDataFields& fields) {
@@ -228,6 +219,7 @@ void TDASQLGenerator::GenerateCheckDeletedSQL(const TFieldDescArray& keys) {
 // --- Records in parts
 
 String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
+  FAliased = false;
   const String sql = FDataSet.GetFinalSQL();
   const Own<TSQLParser> parser = FDataSet.GetParserClass().Make(sql);
   parser->OmitComment = true;
@@ -243,6 +235,7 @@ String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
 }
 
 String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params) {
+  FAliased = false;
   params.clear();
   FParams = &params;
   FType = T::stRefreshQuick;

@@ -15,9 +15,8 @@ class TDASQLGenerator : public TObject {
   // Empty when no field changed, or when the dataset's query names no table. `params` tells what the
   // parameters of the text stand for. `index` is the number of the statement in a batch, or -1.
   String GenerateSQL(TStatementType type, TDAParamsInfo& params, bool modifiedFieldsOnly, int index = -1);
-  // The column of the last refresh or lock statement that carries a field's name; null when it has none.
+  // The field that a column of a statement stands for: generated ones give columns names of their own.
   TFieldDesc* FieldOfColumn(const String& name) const;
-  String EncryptedColumns() const;  // of that statement, ";" between them
 
   // --- For records that are fetched in parts
   String GenerateKeysSQL(const TFieldDescArray& fields);  // of all records; "" when the query is no SELECT
@@ -74,7 +73,7 @@ class TDASQLGenerator : public TObject {
   bool IsNameTaken(const String& name, const TDAParamInfo& param) const;
 
   TDAParamsInfo* FParams = nullptr;
-  bool FAliased = false;
+  bool FAliased = false;  // the last statement reads columns by FieldAlias
 };
 
 // "a, b": puts the separator in front of every item but the first.

@@ -134,7 +134,22 @@ String TCustomDASQLMonitor::HandleText(const TObject& object) const {
 
 // --- Life
 
+std::set<const TCustomDASQLMonitor*>& TCustomDASQLMonitor::Living() {
+  static auto* living = new std::set<const TCustomDASQLMonitor*>;
+  return *living;
+}
+
+void TCustomDASQLMonitor::AfterConstruction() {
+  TComponent::AfterConstruction();
+  const TLock lock(Lock());
+  Living().insert(this);
+}
+
 void TCustomDASQLMonitor::BeforeDestruction() noexcept {
+  Quietly([&] {
+    const TLock lock(Lock());
+    Living().erase(this);
+  });
   Quietly([&] { SetActive(false); });
   TComponent::BeforeDestruction();
 }
@@ -156,33 +171,36 @@ TCustomDASQLMonitor& TCustomDASQLMonitor::None() {
 bool TCustomDASQLMonitor::HasMonitor() const { return this != &None() || DebugDialogHook; }
 
 void TCustomDASQLMonitor::SetActive(bool value) {
+  std::unique_ptr<TTraceClient> old;
   TLock lock(Lock());
   FWanted = FActive = value;
-  UpdateTraceClient();
+  old = UpdateTraceClient();
 }
 
 void TCustomDASQLMonitor::SetOptions(int value) {
+  std::unique_ptr<TTraceClient> old;
   TLock lock(Lock());
   FOptions = value;
-  UpdateTraceClient();
+  old = UpdateTraceClient();
 }
 
 void TCustomDASQLMonitor::SetTraceClientOptions(const TTraceClientOptions& value) {
+  std::unique_ptr<TTraceClient> old;
   TLock lock(Lock());
   if (value == FTraceClientOptions) return;
   FTraceClientOptions = value;
-  FTraceClient.reset();
+  old = std::move(FTraceClient);
   UpdateTraceClient();
 }
 
-void TCustomDASQLMonitor::UpdateTraceClient() {
-  if (!FActive || !(FOptions & moTraceClient))
-    FTraceClient.reset();
-  else if (!FTraceClient)
-    FTraceClient = std::make_unique<TTraceClient>(FTraceClientOptions, GetProductName());
+std::unique_ptr<TTraceClient> TCustomDASQLMonitor::UpdateTraceClient() {
+  if (!FActive || !(FOptions & moTraceClient)) return std::move(FTraceClient);
+  if (!FTraceClient) FTraceClient = std::make_unique<TTraceClient>(FTraceClientOptions, GetProductName());
+  return nullptr;
 }
 
-bool TCustomDASQLMonitor::Traces(TDATraceFlag flag) {
+bool TCustomDASQLMonitor::IsToldOf(TDATraceFlag flag) {
+  if (!Living().contains(this)) return false;
   if (FWanted && !FActive) SetActive(true);
   return FActive && (TraceFlags & flag);
 }
@@ -236,7 +254,7 @@ String TCustomDASQLMonitor::TextOf(const TMonitorEvent& event) const {
 void TCustomDASQLMonitor::Before(TMonitorEvent& event) {
   TLock lock(Lock());
   const TEventInfo& info = Events[event.What];
-  if (!Traces(info.Flag)) return;
+  if (!IsToldOf(info.Flag)) return;
   const bool isStatement = !info.Caption.empty();
   if (isStatement && DebugDialogHook && (FOptions & moDialog)) {
     const auto* statement = dynamic_cast<const TCustomDASQL*>(&event.Sender);
@@ -276,7 +294,7 @@ void TCustomDASQLMonitor::Before(TMonitorEvent& event) {
 void TCustomDASQLMonitor::After(const TMonitorEvent& event) {
   TLock lock(Lock());
   const TEventInfo& info = Events[event.What];
-  if (!Traces(info.Flag) || !FTraceClient) return;
+  if (!IsToldOf(info.Flag) || !FTraceClient) return;
   auto message = std::make_shared<TEventEndMessage>(info.Type, TextOf(event));
   message->EventID = event.ID;
   message->Params = DescribeParams(event.Params);
@@ -293,7 +311,7 @@ void TCustomDASQLMonitor::After(const TMonitorEvent& event) {
 
 void TCustomDASQLMonitor::DBError(const Exception& error) {
   TLock lock(Lock());
-  if (!Traces(tfError)) return;
+  if (!IsToldOf(tfError)) return;
   const String text = u"Error: " + error.Message();
   if (FTraceClient) {
     auto message = std::make_shared<TEventEndMessage>(teError, text);
@@ -319,7 +337,7 @@ void TCustomDASQLMonitor::TraceSingle(int32_t eventType, const TObject& object, 
 
 void TCustomDASQLMonitor::ObjectDestroyed(const TComponent& component) {
   TLock lock(Lock());
-  if (!Traces(tfObjDestroy)) return;
+  if (!IsToldOf(tfObjDestroy)) return;
   const String text = u"Object destroyed: " + Describe(&component).Name;
   TraceSingle(teObjectDestroyed, component, text, {});
   Notify(&component, text, tfObjDestroy);
@@ -328,7 +346,7 @@ void TCustomDASQLMonitor::ObjectDestroyed(const TComponent& component) {
 void TCustomDASQLMonitor::PoolMessage(const TCRConnectionPool& pool, const String& what, bool withCount,
                                       bool withParams) {
   TLock lock(Lock());
-  if (!Traces(tfPool)) return;
+  if (!IsToldOf(tfPool)) return;
   String text = what;
   if (withCount) text += Format(u". Pool has %d connection(s)", pool.GetIdleConnections());
   text += HandleText(pool);

@@ -4,6 +4,8 @@
 // class alone is never told: an application uses a descendant that knows which one it is (TUniSQLMonitor).
 #pragma once
 
+#include <set>
+
 #include "components/da_types.h"
 #include "components/trace_client.h"
 #include "provider/connection_pool.h"
@@ -85,6 +87,7 @@ class TCustomDASQLMonitor : public TComponent {
   std::function<void(const TObject* sender, const String& text, TDATraceFlag flag)> OnSQL;
 
   // --- For the components
+  // Components call these from any thread, also when the monitor has just ended: then nothing happens.
   bool HasMonitor() const;  // False: the other operations need not be called
   void Before(TMonitorEvent& event);
   void After(const TMonitorEvent& event);  // only when the operation succeeded
@@ -96,13 +99,15 @@ class TCustomDASQLMonitor : public TComponent {
   static TCRConnectionParameters::TMessageProc PoolListener(TSQLMonitorClass monitorClass);
 
  protected:
+  void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
   virtual String GetProductName() const { return u"DataAccess"; }
   static TCriticalSection& Lock();  // held during every event: of what makes a monitor the one that is told
 
  private:
-  bool Traces(TDATraceFlag flag);
-  void UpdateTraceClient();
+  static std::set<const TCustomDASQLMonitor*>& Living();
+  bool IsToldOf(TDATraceFlag flag);                   // under the lock
+  std::unique_ptr<TTraceClient> UpdateTraceClient();  // the old one: it ends outside the lock
   String HandleText(const TObject& object) const;
   String TextOf(const TMonitorEvent& event) const;
   void Notify(const TObject* sender, const String& text, TDATraceFlag flag) const;

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "runtime/scoped_value.h"
 #include "runtime/text.h"
 #include "runtime/threads.h"
 
@@ -90,11 +91,18 @@ TSocketMessagePacker::TSocketMessagePacker(const TTraceClientOptions& options)
     : FOptions(options),
       FTransport(options.Host.empty() ? u"localhost" : options.Host, options.Port ? options.Port : 1000,
                  TIPVersion::ivIPv4) {
-  FTransport.SetConnectTimeout(std::max(FOptions.SendTimeout / 1000, 1));
-  FTransport.SetSendTimeout(FOptions.SendTimeout / 1000);
+  const int seconds = std::max((FOptions.SendTimeout + 999) / 1000, 1);  // 0 would be for ever
+  FTransport.SetConnectTimeout(seconds);
+  FTransport.SetSendTimeout(seconds);
+}
+
+void TSocketMessagePacker::Abort() {
+  FAborted = true;
+  FTransport.Abort();
 }
 
 bool TSocketMessagePacker::Open() {
+  if (FAborted) return false;
   if (FLastFailure && GetTickCount() - *FLastFailure < static_cast<uint32_t>(FOptions.ReconnectTimeout))
     return false;
   if (FTransport.TryConnect()) {
@@ -139,10 +147,11 @@ TTraceClient::~TTraceClient() {
     Enqueue(std::make_shared<TEventMessage>(teFinish, Format(u"%s monitoring is finished", FProductName)));
   });
   {
-    std::lock_guard lock(FMutex);
+    std::unique_lock lock(FMutex);
     FDeadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    FWake.notify_one();
+    if (!FEnd.wait_until(lock, *FDeadline, [&] { return FEnded; })) FPacker.Abort();
   }
-  FWake.notify_one();
   FThread.join();
 }
 
@@ -171,6 +180,10 @@ void TTraceClient::Enqueue(std::shared_ptr<TEventMessage> message) {
 
 void TTraceClient::Run() {
   std::unique_lock lock(FMutex);
+  const Finally end([&] {
+    FEnded = true;
+    FEnd.notify_one();
+  });
   while (true) {
     FWake.wait(lock, [&] { return FDeadline || !FQueue.empty(); });
     if (FQueue.empty() || (FDeadline && std::chrono::steady_clock::now() > *FDeadline)) return;

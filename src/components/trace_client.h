@@ -6,6 +6,7 @@
 // only asks whether the application is still there.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -122,6 +123,7 @@ class TSocketMessagePacker {
   bool CheckConnection();                     // asks the network
   void WriteMessage(TEventMessage& message);  // a failure closes the connection, and the message is lost
   void Close() { FTransport.Close(); }
+  void Abort();  // from any thread: ends what waits for the network, for good
 
  private:
   void Send(const Bytes& packet);
@@ -129,6 +131,7 @@ class TSocketMessagePacker {
   const TTraceClientOptions FOptions;
   TCRVioTcp FTransport;
   std::optional<uint32_t> FLastFailure;  // tick count
+  std::atomic<bool> FAborted = false;
 };
 
 // Takes messages from any thread and sends them from one of its own, so that nobody waits for the network.
@@ -136,7 +139,7 @@ class TSocketMessagePacker {
 class TTraceClient {
  public:
   TTraceClient(const TTraceClientOptions& options, const String& productName);
-  ~TTraceClient();  // sends what waits, for a second at most
+  ~TTraceClient();  // sends what waits, for a second at most, also when nobody reads it
 
   int32_t EventStart(std::shared_ptr<TEventStartMessage> message);  // gives the event its number
   void EventEnd(std::shared_ptr<TEventEndMessage> message);
@@ -151,7 +154,8 @@ class TTraceClient {
   const std::shared_ptr<TStartupMessage> FStartup;  // begins every connection
   TSocketMessagePacker FPacker;                     // of the thread
   std::mutex FMutex;
-  std::condition_variable FWake;
+  std::condition_variable FWake, FEnd;
+  bool FEnded = false;
   std::deque<std::shared_ptr<TEventMessage>> FQueue;
   std::optional<std::chrono::steady_clock::time_point> FDeadline;  // set at the end
   std::thread FThread;

@@ -3,6 +3,7 @@
 
 #include "components/access_utils.h"
 #include "components/update_sql.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -68,7 +69,15 @@ TCustomDADataSet& TDADataSetUpdater::GetStatement(T type) {
   options.SetEnableFMTBCD(wanted.EnableFMTBCD());
   options.SetCompressBlobMode(wanted.CompressBlobMode());
   options.SetLongStrings(wanted.LongStrings());
+  // What it reads is described, shown and decrypted as the dataset has it.
   statement.Encryption.SetEncryptor(FDADataSet.Encryption.Encryptor());
+  statement.Encryption.SetFields(FDADataSet.Encryption.Fields());
+  if (FDADataSet.DataTypeMap().Count() || statement.DataTypeMap().Count())
+    statement.DataTypeMap().Assign(FDADataSet.DataTypeMap());
+  statement.RecordSet()->OnGetFieldName = [this](StringView column) {
+    const TFieldDesc* const field = Generator().FieldOfColumn(String(column));
+    return field ? field->Name() : String();
+  };
   SetStatementOptions(statement, false);
   return statement;
 }
@@ -132,8 +141,6 @@ bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql, bo
     text = statement.Command()->ParseSQL(text, nullptr, u":P_" + IntToStr(FBatchCount) + u"_");
   }
   if (text.empty()) return false;
-  statement.Encryption.SetFields(request.IsGenerated ? Generator().EncryptedColumns()
-                                                     : FDADataSet.Encryption.Fields());
 
   String& present = FStatements[static_cast<size_t>(type)].Text;
   if (text != present) {
@@ -336,15 +343,11 @@ void TDADataSetUpdater::Collect(TDAParams& params, const String& text) {
 }
 
 void TDADataSetUpdater::FlushBatch() {
-  struct TClear {
-    TDADataSetUpdater& Updater;
-    ~TClear() {
-      Updater.FBatchText.clear();
-      Updater.FBatchParams.reset();
-      Updater.FBatchCount = 0;
-    }
-  };
-  const TClear clear{*this};
+  const Finally clear([&] {
+    FBatchText.clear();
+    FBatchParams.reset();
+    FBatchCount = 0;
+  });
   if (FBatchCount > 0) PerformSQL({}, T::stBatchUpdate);
 }
 

@@ -7,6 +7,7 @@
 #include "common/variant_equal.h"
 #include "components/access_utils.h"
 #include "components/updater.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -114,6 +115,12 @@ void TDADataSetUpdater::AssignValue(TDAParam& param, TFieldDesc& field, uint8_t*
   const bool returns = param.ParamType == ptOutput || param.ParamType == ptResult;  // TakeParams decrypts it
   param.Encryptor =
       data.IsEncrypted(&field, record) && !returns ? data.Encryptor()->GetEncryptMethod() : nullptr;
+  const TCRRecordSet::TExactValue exact =
+      returns ? TCRRecordSet::TExactValue() : data.GetExactValue(&field, record);
+  if (!exact.Text.empty()) {
+    param.SetDataType(FDADataSet.GetFieldTypeMap().GetFieldType(exact.DataType));
+    return param.SetValue(exact.Text);
+  }
   if (!param.IsObject()) {
     const Variant value = data.GetFieldAsVariant(&field, record);
     return value.IsClear() ? param.Clear() : param.SetValue(value);
@@ -234,8 +241,9 @@ void TDADataSetUpdater::CompareRow(TCustomDADataSet& row) {
   for (TFieldDesc* column : rows.Fields()) {
     TFieldDesc* const field = column->Hidden ? nullptr : Generator().FieldOfColumn(column->Name());
     if (!field || field->FieldDescKind != fdkData || field->HasParent() || field->IsSharedObject()) continue;
-    if (!ValuesEqual(rows.GetFieldAsVariant(column, row.GetActiveRecBuf()),
-                     data.GetFieldAsVariant(field, known)))
+    uint8_t* const now = row.GetActiveRecBuf();
+    if (!ValuesEqual(rows.GetFieldAsVariant(column, now), data.GetFieldAsVariant(field, known)) ||
+        rows.GetExactValue(column, now).Text != data.GetExactValue(field, known).Text)
       DatabaseError(u"Record was changed by another user", &FDADataSet);
   }
 }
@@ -275,6 +283,23 @@ static String KeyNames(TCRRecordSet& data) {
   return names;
 }
 
+// Moves a dataset to the record that has the keys of another one's row. Keys that are too long for the
+// program's types may look alike there.
+static bool LocateRow(TCustomDADataSet& in, const String& names, TCustomDADataSet& of) {
+  if (!in.Locate(names, of.FieldValues(names))) return false;
+  TCRRecordSet &data = *in.RecordSet(), &rows = *of.RecordSet();
+  const TFieldDescArray keys = data.ParseFieldNames(names, true), sought = rows.ParseFieldNames(names, true);
+  const auto isSame = [&] {
+    for (size_t i = 0; i < keys.size(); ++i)
+      if (!data.SameValue(keys[i], in.GetActiveRecBuf(), rows, sought[i], of.GetActiveRecBuf())) return false;
+    return true;
+  };
+  if (isSame()) return true;
+  for (in.First(); !in.Eof(); in.Next())
+    if (isSame()) return true;
+  return false;
+}
+
 void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
   const TConnectionUse use(FDADataSet);
   const String names = KeyNames(RecordSet());
@@ -282,21 +307,14 @@ void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
   FDADataSet.CheckBrowseMode();
   if (!RecordSet().GetUpdatingTableInfo()) return;
 
-  struct TPause {  // of what would hinder
-    TCustomDADataSet& DataSet;
-    const bool StrictUpdate = std::exchange(DataSet.Options.StrictUpdate, false);
-    const bool Filtered = DataSet.Filtered();
-    explicit TPause(TCustomDADataSet& dataSet) : DataSet(dataSet) {
-      DataSet.DisableControls();
-      DataSet.SetFiltered(false);
-    }
-    ~TPause() {
-      DataSet.Options.StrictUpdate = StrictUpdate;
-      Quietly([&] { DataSet.SetFiltered(Filtered); });
-      DataSet.EnableControls();
-    }
-  };
-  const TPause pause(FDADataSet);
+  const ScopedValue strict(FDADataSet.Options.StrictUpdate, false);  // and the next two would hinder
+  const bool filtered = FDADataSet.Filtered();
+  FDADataSet.DisableControls();
+  const Finally resume([&] {
+    Quietly([&] { FDADataSet.SetFiltered(filtered); });
+    FDADataSet.EnableControls();
+  });
+  FDADataSet.SetFiltered(false);
   if (FDADataSet.IsEmpty()) return;
   const Variant key = FDADataSet.FieldValues(names);
   FDADataSet.FRowsAffected = 0;
@@ -309,7 +327,7 @@ void TDADataSetUpdater::RemoveDeleted(TCustomDADataSet& rows) {
   const String names = KeyNames(RecordSet());
   rows.SetIndexFieldNames(names);
   for (FDADataSet.First(); !FDADataSet.Eof();) {
-    if (rows.Locate(names, FDADataSet.FieldValues(names))) {
+    if (LocateRow(rows, names, FDADataSet)) {
       FDADataSet.Next();
       continue;
     }
@@ -327,14 +345,10 @@ void TDADataSetUpdater::TakeRows(const TRequest& request) {
   TCustomDADataSet& rows = *request.Rows;
   const String names = KeyNames(data);
   for (; !rows.Eof(); rows.Next()) {
-    if (!FDADataSet.Locate(names, rows.FieldValues(names))) {
-      struct TLocal {  // a record that is in the database already
-        TCustomDADataSet& DataSet;
-        const bool Saved = DataSet.LocalUpdate();
-        explicit TLocal(TCustomDADataSet& dataSet) : DataSet(dataSet) { DataSet.SetLocalUpdate(true); }
-        ~TLocal() { DataSet.SetLocalUpdate(Saved); }
-      };
-      const TLocal local(FDADataSet);
+    if (!LocateRow(FDADataSet, names, rows)) {
+      const bool localUpdate = FDADataSet.LocalUpdate();
+      const Finally restore([&] { FDADataSet.SetLocalUpdate(localUpdate); });
+      FDADataSet.SetLocalUpdate(true);  // the record is in the database already
       const RecBufHolder record(data);
       data.InitRecord(record);
       data.CreateComplexFields(record, true);

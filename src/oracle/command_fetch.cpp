@@ -6,7 +6,7 @@ namespace tervak {
 
 void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicator, uint16_t* length,
                              int valueSkip, int indicatorSkip, int lengthSkip) {
-  const TDataTypeCode type = field.DataType(), subType = field.SubDataType();
+  const TDataTypeCode type = field.FetchType(), subType = field.SubDataType();
   const bool isMemo = type == dtBlob || type == dtMemo || type == dtWideMemo;
   const auto isSub = [&](std::initializer_list<TDataTypeCode> codes) {
     return std::find(codes.begin(), codes.end(), subType) != codes.end();

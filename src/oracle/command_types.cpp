@@ -80,6 +80,7 @@ uint16_t TOCICommand::GetOraType(TDataTypeCode dataType, TDataTypeCode subDataTy
     case dtTimeStampLTZ:
       return kTimestamp;
     case dtTimeStampTZ:
+    case dtSQLTimeStampOffset:
       return kTimestampTZ;
     case dtIntervalYM:
       return kIntervalYM;

@@ -47,7 +47,7 @@ struct TOCIOptions {
   bool EnableWideOraClob = true;  // with UseUnicode CLOBs are read as UTF-16
   int ConnectionTimeout = 0;      // seconds
   bool StatementCache = false;
-  int StatementCacheSize = 0;
+  int StatementCacheSize = 20;
   String HomeName;
   bool Direct = false;
   int IPVersion = 0;  // TIPVersion
@@ -55,7 +55,7 @@ struct TOCIOptions {
   int OptimizerMode = omDefault;
   String Schema;
   bool EnableSQLTimeStamp = false, IntervalAsString = false;
-  TNumberPrecisions Precisions{0, 9, 0, 15, 14, 4, 39, 39};
+  TNumberPrecisions Precisions{4, 9, 18, 0, 14, 4, 39, 39};
   String Charset;           // must be one that the client knows; text in buffers is always in the system's
   int CharLength = 0;       // bytes of a character; 0: as many as the system's code page takes
   bool UseUnicode = false;  // text is exchanged as UTF-16

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <deque>
+#include <mutex>
+
 #include "oracle/exec_thread.h"
 #include "oracle/ora_cursor.h"
 #include "oracle/ora_object.h"
@@ -37,6 +40,12 @@ class TOCIFieldDesc : public TCRFieldDesc {
  public:
   using TCRFieldDesc::TCRFieldDesc;
   OCIHandle DefineHandle = nullptr;  // of the command's statement
+  // In a record: the number of the value's exact form. -1: the column has none that a record could not hold.
+  int ExactOffset = -1;
+  // What the server is asked for.
+  TDataTypeCode FetchType() const {
+    return ExactOffset >= 0 && DataType() == dtFloat ? TDataTypeCode{dtNumber} : DataType();
+  }
 };
 
 // The result of a TOCICommand: a query, or the first opened cursor that a PL/SQL block gives back in a
@@ -74,6 +83,11 @@ class TOCIRecordSet : public TCRRecordSet {
   Variant GetDataAsVariant(const TFieldValue& value, bool useRollback = false) override;
   void PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue = false) override;
   int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) override;
+  TExactValue GetExactValue(const TFieldDesc* field, const uint8_t* recBuf) override;
+  void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,
+                 uint8_t* row) override;
+  void InitRecord(uint8_t* recBuf) override;
+  void FreeData() override;
   bool IsSortableDataType(TDataTypeCode type) override;
   bool DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName, int& length,
                          int& scale) override;
@@ -117,6 +131,7 @@ class TOCIRecordSet : public TCRRecordSet {
       Bcd,
       FmtBcd,
       Number,
+      RoundedNumber,  // to a double
       SQLTime,
       MemoText,  // text that is shown as a memo, behind its length
       XmlText,   // likewise, of an XMLTYPE value
@@ -144,6 +159,8 @@ class TOCIRecordSet : public TCRRecordSet {
   void DefineColumns(TBlockHeader* block);
   void CreateObjects(TBlockHeader* block);
   void MoveRecords(TBlockHeader* block, int rows);
+  void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
+  void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);
   void ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows);
   static int32_t PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,
@@ -154,6 +171,12 @@ class TOCIRecordSet : public TCRRecordSet {
   void StopFetch() noexcept;
   bool GrowFetchRows(int fetched);
   void EndFetchAll(bool success);
+
+  // Values that no record can hold, for the statements that look for their records. Records number them from
+  // 1, and a number counts while the record still has what the value was rounded to.
+  std::mutex FExactLock;  // the thread that fetches adds to them
+  std::deque<TOCINumberValue> FExactNumbers;
+  std::deque<TOCIDateTime> FExactTimes;
 
   bool FAutoClose = false, FDeferredLobRead = false, FHideRowId = true, FOpenNext = false;
   Ref<TOraCursor> FFetchCursor;  // the rows come from it

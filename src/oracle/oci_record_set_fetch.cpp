@@ -74,6 +74,9 @@ void TOCIRecordSet::AllocFetchBuffer() {
       case dtNumber:
         bySlot(TFetchColumn::Number, sizeof(TOCINumberValue));
         break;
+      case dtFloat:
+        if (field.FetchType() == dtNumber) bySlot(TFetchColumn::RoundedNumber, sizeof(TOCINumberValue));
+        break;
       case dtSQLTimeStamp:
         bySlot(TFetchColumn::SQLTime, sizeof(OCIHandle));
         break;
@@ -261,6 +264,8 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
   const auto numberAt = [](const uint8_t* slot) {
     return std::span<const uint8_t>(slot + 1, std::min<size_t>(*slot, sizeof(TOCINumberValue) - 1));
   };
+  if (const int exact = column.Field->ExactOffset; exact >= 0)
+    forRows([&](uint8_t* record, uint8_t*, int) { Marshal::Write<uint32_t>(record, exact, 0); });
   const int lengthPlace = field.Offset - field.DataOffset;
   const bool trim = field.Fixed && FTrimFixedChar;
 
@@ -329,10 +334,17 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
                     .Detach()));
       });
       break;
+    case TFetchColumn::RoundedNumber:
+      forValues([&](uint8_t* value, uint8_t* slot, int) {
+        Marshal::Write<double>(value, 0, TOCINumber::ToReal(numberAt(slot)));
+        KeepExactValue(*column.Field, value - field.DataOffset, Marshal::Read<TOCINumberValue>(slot));
+      });
+      break;
     case TFetchColumn::SQLTime:
       forValues([&](uint8_t* value, uint8_t*, int row) {
-        Marshal::Write<TSQLTimeStamp>(value, 0,
-                                      FTimes[static_cast<size_t>(column.Times + row)]->GetAsSQLTimeStamp());
+        const TOCIDateTime& time = FTimes[static_cast<size_t>(column.Times + row)]->Value();
+        Marshal::Write<TSQLTimeStamp>(value, 0, ToSQLTimeStamp(time));
+        if (column.Field->ExactOffset >= 0) KeepExactValue(*column.Field, value - field.DataOffset, time);
       });
       break;
     case TFetchColumn::MemoText:

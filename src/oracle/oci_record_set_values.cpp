@@ -107,12 +107,115 @@ void TOCIRecordSetClass::PutDateToBuf(void* buf, const void* date, bool hasParen
   }
 }
 
+// --- Exact values
+
+namespace {
+
+constexpr int kDoubleDigits = 15;
+
+bool LosesDigits(const TCRFieldDesc& field) {
+  if (field.DataType() == dtFloat)
+    return (field.DBType == odNumber || field.DBType == odFloat) && field.DBLength > kDoubleDigits;
+  return field.DataType() == dtSQLTimeStamp && (field.DBType == odTimeStampTZ || field.DBScale > 3);
+}
+
+template <class T>
+void Keep(std::mutex& mutex, std::deque<T>& values, uint8_t* recBuf, int offset, const T& value) {
+  const std::lock_guard lock(mutex);
+  values.push_back(value);
+  Marshal::Write<uint32_t>(recBuf, offset, static_cast<uint32_t>(values.size()));
+}
+
+}  // namespace
+
+void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
+                                   const TOCINumberValue& value) {
+  // A byte has two digits, and the first one is the exponent.
+  if (value.Length > 1 + kDoubleDigits / 2) Keep(FExactLock, FExactNumbers, recBuf, field.ExactOffset, value);
+}
+
+void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
+  int hour, minute, second;
+  uint32_t nanoseconds;
+  value.GetTime(hour, minute, second, nanoseconds);
+  if (value.DescriptorType() == dtypeTimestampTZ || nanoseconds % 1000000 != 0)
+    Keep(FExactLock, FExactTimes, recBuf, field.ExactOffset, value);
+}
+
+static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {
+  if (value.DescriptorType() == dtypeTimestampTZ)
+    return {value.ToString(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM", 9), dtSQLTimeStampOffset};
+  return {value.ToString(u"YYYY-MM-DD HH24:MI:SS.FF", 9), dtSQLTimeStamp};
+}
+
+TCRRecordSet::TExactValue TOCIRecordSet::GetExactValue(const TFieldDesc* desc, const uint8_t* recBuf) {
+  const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
+  const TDataTypeCode type = field.DataType();
+  const bool isObject = !field.HasParent() && (type == dtNumber || IsTime(type));
+  if ((!isObject && field.ExactOffset < 0) || GetNull(desc, const_cast<uint8_t*>(recBuf))) return {};
+  if (isObject) {
+    const uint8_t* const value = recBuf + field.DataOffset;
+    if (type == dtNumber) return {ObjectAt<TOraNumber>(value).GetAsString(), dtFMTBCD};
+    return ExactTime(ObjectAt<TOraTimeStamp>(value).Value());
+  }
+  const auto number = Marshal::Read<uint32_t>(recBuf, field.ExactOffset);
+  if (number == 0) return {};
+  const std::lock_guard lock(FExactLock);
+  if (type == dtFloat) {
+    const TOCINumberValue& value = FExactNumbers.at(number - 1);
+    if (TOCINumber::ToReal(value.Bytes()) != Marshal::Read<double>(recBuf, field.DataOffset)) return {};
+    return {OraNumberToStr(value.Bytes()), dtFMTBCD};
+  }
+  const TOCIDateTime& value = FExactTimes.at(number - 1);
+  if (ToSQLTimeStamp(value) != Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset)) return {};
+  return ExactTime(value);
+}
+
+void TOCIRecordSet::TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source,
+                              const TFieldDesc* column, uint8_t* row) {
+  TCRRecordSet::TakeField(field, recBuf, source, column, row);
+  const auto& to = static_cast<const TOCIFieldDesc&>(*field);
+  if (to.ExactOffset < 0) return;
+  Marshal::Write<uint32_t>(recBuf, to.ExactOffset, 0);
+  auto* const other = dynamic_cast<TOCIRecordSet*>(&source);
+  if (!other || column->DataType() != field->DataType() || other->GetExactValue(column, row).Text.empty())
+    return;
+  const uint32_t number =
+      Marshal::Read<uint32_t>(row, static_cast<const TOCIFieldDesc*>(column)->ExactOffset);
+  if (field->DataType() == dtFloat)
+    KeepExactValue(to, recBuf, other->FExactNumbers[number - 1]);
+  else
+    KeepExactValue(to, recBuf, other->FExactTimes[number - 1]);
+}
+
+void TOCIRecordSet::FreeData() {
+  TCRRecordSet::FreeData();
+  FExactNumbers.clear();
+  FExactTimes.clear();
+}
+
 // --- Nulls. Time stamps, intervals, numbers and objects know it themselves.
 
 void TOCIRecordSet::InitRecordSize() {
   TCRRecordSet::InitRecordSize();
   for (TFieldDesc* field : *FFields)
     if (KnowsNull(field->DataType())) field->NullOffset = -1;
+  for (TFieldDesc* desc : *FFields) {
+    auto& field = static_cast<TOCIFieldDesc&>(*desc);
+    field.ExactOffset = -1;
+    if ((FUniDirectional && !KeepExactValues) || field.FieldDescKind != fdkData || field.HasParent() ||
+        !LosesDigits(field))
+      continue;
+    field.ExactOffset = FDataSize;
+    FDataSize += static_cast<int>(sizeof(uint32_t));
+  }
+}
+
+void TOCIRecordSet::InitRecord(uint8_t* recBuf) {
+  TCRRecordSet::InitRecord(recBuf);
+  for (const TFieldDesc* field : *FFields)
+    if (const int offset = static_cast<const TOCIFieldDesc*>(field)->ExactOffset; offset >= 0)
+      Marshal::Write<uint32_t>(recBuf, offset, 0);
 }
 
 bool TOCIRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {

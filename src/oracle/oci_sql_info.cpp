@@ -79,13 +79,28 @@ void TOCISQLInfo::ParseTableNameExtra(TSQLParser& parser, int& code, String& tex
       }
     }
   }
+  const auto next = [&] { code = parser.GetNext(text); };
+  const auto skipBrackets = [&] {
+    if (code != lxLeftBracket) return;
+    parser.ToLexem({}, true);
+    next();
+  };
   if (code == lxPARTITION) {
-    code = parser.GetNext(text);
-    if (code == lxLeftBracket) {
-      parser.ToLexem({}, true);
-      code = parser.GetNext(text);
-    }
+    next();
+    skipBrackets();
   }
+  if (code != lxAS) return;
+  next();  // OF
+  next();  // SCN or TIMESTAMP, and a sum of values: 5, :scn, f(x), systimestamp - interval '1' hour
+  do {
+    next();
+    if (code == lxColon) next();
+    const bool isInterval = SameText(text, u"INTERVAL");
+    next();
+    skipBrackets();
+    if (code == lcString) next();
+    if (isInterval) next();
+  } while (text == u"+" || text == u"-");
 }
 
 bool TOCISQLInfo::ParseSPName(const String& fullName, String& name, int& overload) {

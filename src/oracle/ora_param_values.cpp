@@ -39,7 +39,7 @@ TOCINumberValue ToNumber(const Variant& value, TDataTypeCode dataType) {
     case dtBCD:
       return TOCINumber::FromBCD(CurrToBcd(value.IsStr() ? StrToCurr(value.ToString()) : value.ToCurrency()));
     case dtFMTBCD:
-      return TOCINumber::FromBCD(value.ToBcd());
+      return value.IsStr() ? StrToOraNumber(value.ToString()) : TOCINumber::FromBCD(value.ToBcd());
     default:
       return value.IsFloat() ? TOCINumber::FromReal(value.ToDouble()) : StrToOraNumber(value.ToString());
   }
@@ -63,6 +63,13 @@ void PutTime(TOraTimeStamp& time, const Variant& value, bool hasZone) {
       return time.SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
     default:
       if (!value.IsStr()) CannotConvert();
+  }
+  // With more digits than the types of the program have: "2024-02-29 13:45:59.123456789 +05:30".
+  constexpr size_t kFraction = 19;
+  const String text = value.ToString();
+  if (text.size() > kFraction + 4 && text[4] == u'-' && text[kFraction] == u'.') {
+    time.Value().Parse(text, hasZone ? u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM" : u"YYYY-MM-DD HH24:MI:SS.FF");
+    return;
   }
   if (hasZone)
     time.SetAsSQLTimeStampOffset(StrToSQLTimeStampOffset(value.ToString(), 3));

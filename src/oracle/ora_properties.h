@@ -62,6 +62,10 @@ enum TOraPropertyId : int {
   prDeferredLobRead = 1007,  // LOBs are read when they are first needed
   prHideRowId = 1069,        // kept for the layers above
 
+  // Of the layers above. The two have one number, as they belong to different objects.
+  prPoolingType = 101,
+  prSequenceMode = 101,
+
   // Loader
   prDirectPath = 1059,
 

@@ -50,12 +50,12 @@ TDateTime TOraTimeStamp::GetAsDateTime() const {
 
 void TOraTimeStamp::SetAsDateTime(TDateTime value) { SetAsSQLTimeStamp(DateTimeToSQLTimeStamp(value)); }
 
-TSQLTimeStamp TOraTimeStamp::GetAsSQLTimeStamp() const {
-  if (GetIsNull()) return {};
+TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value) {
+  if (value.IsNull()) return {};
   int year, month, day, hour, minute, second;
   uint32_t nanoseconds;
-  Value().GetDate(year, month, day);
-  Value().GetTime(hour, minute, second, nanoseconds);
+  value.GetDate(year, month, day);
+  value.GetTime(hour, minute, second, nanoseconds);
   const auto part = [](int value) { return static_cast<uint16_t>(value); };
   return {static_cast<int16_t>(year), part(month), part(day), part(hour), part(minute), part(second),
           nanoseconds / 1000000};

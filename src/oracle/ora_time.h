@@ -11,6 +11,8 @@
 
 namespace tervak {
 
+TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value);  // all zero for null; drops what is below 1 ms
+
 class TOraTimeStamp : public TSharedObject {
  public:
   // dtSQLTimeStamp, dtTimeStamp, dtTimeStampTZ or dtTimeStampLTZ.
@@ -30,7 +32,7 @@ class TOraTimeStamp : public TSharedObject {
   void SetAsString(StringView text);  // "" is null; a text that does not fit leaves the value as it was
   TDateTime GetAsDateTime() const;    // 0 for null
   void SetAsDateTime(TDateTime value);
-  TSQLTimeStamp GetAsSQLTimeStamp() const;  // all zero for null
+  TSQLTimeStamp GetAsSQLTimeStamp() const { return ToSQLTimeStamp(Value()); }
   void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
   TSQLTimeStampOffset GetAsSQLTimeStampOffset() const;
   void SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& value);

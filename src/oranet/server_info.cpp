@@ -58,10 +58,11 @@ void TDirectServerInfo::SetServerInfo(StringView value) {
 String TDirectServerInfo::GetServerInfo() const {
   if (!FSID.empty() && !FServiceName.empty())
     throw Exception(u"SID and Service Name cannot be defined at the same time");
-  String text = !FSID.empty()           ? u":" + FSID
-                : !FServiceName.empty() ? u"/" + FServiceName
-                : FFullInfo             ? String(u":orcl")
-                                        : String();
+  const bool hasColons = FHost.find(u':') != String::npos;  // only a whole text keeps them apart from a port
+  String text = !FSID.empty()            ? u":" + FSID
+                : !FServiceName.empty()  ? u"/" + FServiceName
+                : FFullInfo || hasColons ? String(u":orcl")
+                                         : String();
   if (!FPort.empty())
     text = u":" + FPort + text;
   else if (!text.empty())

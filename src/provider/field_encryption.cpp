@@ -11,12 +11,10 @@ void TCRRecordSet::SetEncryptor(const TCREncryptor* encryptor) {
 }
 
 bool TCRRecordSet::IsEncryptedField(StringView name) const {
-  if (!FEncryptor) return false;
-  for (size_t position = 1; position <= FEncryptedFieldNames.size();) {
-    const String listed =
-        FCommand->GetSQLInfo().NormalizeName(ExtractNextName(FEncryptedFieldNames, position), false, true);
-    if (!listed.empty() && AnsiSameText(listed, name)) return true;
-  }
+  if (!FEncryptor || FEncryptedFieldList.Count() == 0) return false;
+  const String field = FieldName(name);
+  for (size_t i = 0; i < FEncryptedFieldList.Count(); ++i)
+    if (AnsiSameText(FEncryptedFieldList[i], field)) return true;
   return false;
 }
 

@@ -5,8 +5,14 @@
 
 namespace tervak {
 
-const TCRMapRule* TCRRecordSet::FindMapRuleForField(StringView name, uint16_t dbType, int dbLength,
+String TCRRecordSet::FieldName(StringView column) const {
+  const String name = OnGetFieldName ? OnGetFieldName(column) : String();
+  return name.empty() ? String(column) : name;
+}
+
+const TCRMapRule* TCRRecordSet::FindMapRuleForField(StringView column, uint16_t dbType, int dbLength,
                                                     int dbScale) const {
+  const String name = FieldName(column);
   const TCRConnection* const connection = FCommand->GetConnection();
   const TCRMapRules* const rules[] = {FMapRules.get(), connection ? &connection->GetMapRules() : nullptr};
   for (const TCRMapRules* r : rules)

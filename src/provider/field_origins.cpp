@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "provider/record_set.h"
+#include "runtime/dataset.h"
 
 namespace tervak {
 
@@ -180,8 +181,8 @@ void TCRRecordSet::FillFieldsFromColumnsInfo(TCRColumnsInfo& columns, bool ambig
 
 TFieldDescArray TCRRecordSet::ParseFieldNames(StringView names, bool check) {
   TFieldDescArray fields;
-  for (size_t position = 1; position <= names.size();) {
-    const String name = FCommand->GetSQLInfo().NormalizeName(ExtractNextName(names, position), false, true);
+  for (size_t position = 0; position < names.size();) {
+    const String name = FCommand->GetSQLInfo().NormalizeName(ExtractFieldName(names, position), false, true);
     if (name.empty()) continue;
     if (TFieldDesc* field = check ? FieldByName(name) : FindField(name)) fields.push_back(field);
   }
@@ -242,9 +243,9 @@ TKeyAndDataFields TCRRecordSet::GetKeyAndDataFields(bool alternative) {
 void TCRRecordSet::DetectFirstKeyField() {
   FFirstKeyField = nullptr;
   if (FKeyFields.empty()) return;
-  size_t position = 1;
+  size_t position = 0;
   FFirstKeyField =
-      FindField(FCommand->GetSQLInfo().NormalizeName(ExtractNextName(FKeyFields, position), false, true));
+      FindField(FCommand->GetSQLInfo().NormalizeName(ExtractFieldName(FKeyFields, position), false, true));
 }
 
 }  // namespace tervak

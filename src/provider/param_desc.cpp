@@ -71,6 +71,8 @@ void TParamDesc::SetValue(const Variant& value) {
 
 void TParamDesc::SetValueArr(Variant::Array* values) {
   FreeBuffer();
+  FArraySize = static_cast<int>(values->size());
+  if (values->empty()) return SetNull(true);  // item 0 is then the parameter's own value
   if (FEncryptor) {
     for (const Variant& value : *values) {
       TBlob* const blob = value.IsObject() ? value.ObjectAs<TBlob>() : nullptr;
@@ -80,7 +82,6 @@ void TParamDesc::SetValueArr(Variant::Array* values) {
     values = &FEncryptedItems;
   }
   FValue = Variant::ArrayRef(values);
-  FArraySize = static_cast<int>(values->size());
   FIsNull = false;
 }
 
@@ -88,14 +89,14 @@ TSharedObject* TParamDesc::GetObject() const { return FValue.IsObject() ? FValue
 
 void TParamDesc::SetObject(TSharedObject* object) {
   if (FEncryptor && object)
-    FValue = SharedObjectToVariant(EncryptObject(FDataType, dynamic_cast<TBlob*>(object)).Get());
+    FValue = SharedObjectToVariant(EncryptObject(FDataType, object).Get());
   else
     FValue = SharedObjectToVariant(object);
 }
 
 void TParamDesc::SetNull(bool value) {
   FIsNull = value;
-  if (!FValue.IsObject() && FArraySize == 1) FValue = value ? Variant::Null() : Variant();
+  if (!FValue.IsObject() && FArraySize <= 1) FValue = value ? Variant::Null() : Variant();
 }
 
 // --- Items
@@ -127,7 +128,7 @@ void TParamDesc::SetItemObject(int index, TSharedObject* object) {
   if (!object)
     item = Variant::Null();
   else if (FEncryptor)
-    item = SharedObjectToVariant(EncryptObject(FDataType, dynamic_cast<TBlob*>(object)).Get());
+    item = SharedObjectToVariant(EncryptObject(FDataType, object).Get());
   else
     item = SharedObjectToVariant(object);
 }
@@ -178,10 +179,12 @@ Variant TParamDesc::EncryptValue(TDataTypeCode dataType, const Variant& value) c
   }
 }
 
-Ref<TBlob> TParamDesc::EncryptObject(TDataTypeCode dataType, TBlob* blob) const {
+Ref<TBlob> TParamDesc::EncryptObject(TDataTypeCode dataType, TSharedObject* object) const {
   Assert(static_cast<bool>(FEncryptor));
-  if (!blob) return nullptr;
-  if (dataType != dtBlob && dataType != dtMemo && dataType != dtWideMemo) RaiseCannotEncrypt(dataType);
+  if (!object) return nullptr;
+  auto* const blob = dynamic_cast<TBlob*>(object);
+  if (!blob || (dataType != dtBlob && dataType != dtMemo && dataType != dtWideMemo))
+    RaiseCannotEncrypt(dataType);
   if (blob->GetSize() == 0) return blob->Clone();
   Ref<TBlob> encrypted = blob->CreateClone();
   if (dataType == dtBlob)

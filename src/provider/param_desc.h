@@ -90,7 +90,8 @@ class TParamDesc : public TObject {
   const Variant& Item(int index) const;   // the slot of an item
   Variant& Item(int index) { return const_cast<Variant&>(std::as_const(*this).Item(index)); }
   Variant EncryptValue(TDataTypeCode dataType, const Variant& value) const;
-  Ref<TBlob> EncryptObject(TDataTypeCode dataType, TBlob* blob) const;  // an encrypted clone
+  Ref<TBlob> EncryptObject(TDataTypeCode dataType,
+                           TSharedObject* object) const;  // an encrypted clone of a blob
 
   String FName;
   TDataTypeCode FDataType = dtUnknown, FSubDataType = dtUnknown;

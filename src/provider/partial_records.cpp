@@ -1,4 +1,5 @@
 // Records of which only a part was fetched at first.
+#include "common/variant_equal.h"
 #include "provider/record_set.h"
 
 namespace tervak {
@@ -66,6 +67,12 @@ bool TCRRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
   return TMemData::TestNull(field, recBuf);
 }
 
+bool TCRRecordSet::SameValue(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& other,
+                             const TFieldDesc* otherField, uint8_t* otherBuf) {
+  return VarEqual(GetFieldAsVariant(field, recBuf), other.GetFieldAsVariant(otherField, otherBuf)) &&
+         GetExactValue(field, recBuf).Text == other.GetExactValue(otherField, otherBuf).Text;
+}
+
 void TCRRecordSet::TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source,
                              const TFieldDesc* column, uint8_t* row) {
   const bool isNull = source.GetNull(column, row);
@@ -75,6 +82,7 @@ void TCRRecordSet::TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecord
     if (old) old->Release();
     SetNull(field, recBuf, isNull);
   } else {
+    if (field->IsSharedObject() && !GetFieldObject(field, recBuf)) CreateComplexField(recBuf, field);
     PutFieldAsVariant(field, recBuf, isNull ? Variant::Null() : source.GetFieldAsVariant(column, row), true);
   }
   SetEncrypted(field, recBuf, source.IsEncrypted(column, row));

@@ -95,6 +95,9 @@ enum TPropertyId : int {
 
   // Loader
   prResetValues = 95,
+
+  // Dataset service
+  prKeySequence = 85,
 };
 
 // What was under way when the connection was lost, in increasing order of weight.

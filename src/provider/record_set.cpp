@@ -91,6 +91,7 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
     case prEncryptedFields:
       if (value.ToString() != FEncryptedFieldNames) NeedDescribe = true;
       FEncryptedFieldNames = value.ToString();
+      FCommand->GetSQLInfo().NamesToList(FEncryptedFieldNames, FEncryptedFieldList, true);
       return true;
   }
   UnknownProperty(propId);
@@ -157,8 +158,6 @@ void TCRRecordSet::Prepare() {
     throw;
   }
 }
-
-void TCRRecordSet::UnPrepare() { TMemData::UnPrepare(); }
 
 void TCRRecordSet::Disconnect() {
   InternalUnPrepare();

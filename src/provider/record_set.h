@@ -86,7 +86,6 @@ class TCRRecordSet : public TMemData {
   virtual bool GetProp(int propId, Variant& value);
 
   void Prepare() override;
-  void UnPrepare() override;
   void Reopen() override;  // executes again; the fields stay as described
   bool IsFullReopen() override { return false; }
   virtual void Disconnect();  // lets go of the server's side and keeps the rows
@@ -117,6 +116,10 @@ class TCRRecordSet : public TMemData {
   TKeyAndDataFields GetKeyAndDataFields(bool alternative = false);
   TFieldDescArray ParseFieldNames(StringView names, bool check);  // ";" between them; check: all must exist
 
+  // A statement that reads records of another record set tells how their fields are called there: type rules
+  // and the list of encrypted fields go by those names. Empty: as the column.
+  std::function<String(StringView column)> OnGetFieldName;
+
   // --- Type mapping
   TCRMapRules& MapRules() { return *FMapRules; }  // the dataset's
   // The rule for a column: the dataset's rules go before the connection's, those by name before those by
@@ -134,6 +137,16 @@ class TCRRecordSet : public TMemData {
   void SetEncrypted(const TFieldDesc* field, uint8_t* recBuf, bool value);
   void DecryptField(const TFieldDesc* field, uint8_t* recBuf);  // that has what the database has
 
+  // --- Values that lose digits in a record, as a double or a time stamp of milliseconds does
+  struct TExactValue {
+    String Text;                 // empty: the record has all there is
+    TDataTypeCode DataType = 0;  // that a parameter takes the text as
+  };
+  bool KeepExactValues = false;  // also of rows that nobody will edit: a unidirectional result drops them
+  virtual TExactValue GetExactValue(const TFieldDesc* /*field*/, const uint8_t* /*recBuf*/) { return {}; }
+  bool SameValue(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& other, const TFieldDesc* otherField,
+                 uint8_t* otherBuf);  // to the last digit
+
   // --- Records in parts. With OnFetchKeys the records come without some of their fields: it describes the
   // first part by AddPartialRecord. A field that is missing reads as null until OnFetchRecord has brought it,
   // which is when somebody asks for it.
@@ -147,8 +160,8 @@ class TCRRecordSet : public TMemData {
       TItemHeader& item);  // all but those of the first part, which TCRFieldDesc::InFirstPart tells
   void EnsureRecordFetched(uint8_t* recBuf, const TFieldDesc* field = nullptr) override;
   // The value of another record set's row. Objects are shared.
-  void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,
-                 uint8_t* row);
+  virtual void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source,
+                         const TFieldDesc* column, uint8_t* row);
 
   // --- The store's operations that work differently here
   void SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) override;
@@ -237,6 +250,7 @@ class TCRRecordSet : public TMemData {
   // The generic type that a value has once it is decrypted; types that cannot be encrypted give any other.
   virtual TDataTypeCode GetDecryptDataType(TDataTypeCode type) const { return type; }
   bool IsEncryptedField(StringView name) const;
+  String FieldName(StringView column) const;
 
   bool TestNull(const TFieldDesc* field, uint8_t* recBuf) override;
   void InternalPrepare() override { FCommand->Prepare(); }
@@ -273,7 +287,6 @@ class TCRRecordSet : public TMemData {
   // Records with cached changes must stay, and then all do.
   bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
   void DropRecords(TBlockHeader* except);
-  void ClearKeyFieldsCache();
 #pragma pack(push, 1)
   struct TPart {  // at the end of every record
     bool IsPartial = false;
@@ -296,7 +309,8 @@ class TCRRecordSet : public TMemData {
   std::vector<TFieldDesc*> FComplexFields;  // those with a slot of their own
   int FFieldBitmapOffset = -1;              // -1 = not kept
   const TCREncryptor* FEncryptor = nullptr;
-  String FEncryptedFieldNames;
+  String FEncryptedFieldNames;      // as set
+  TStringList FEncryptedFieldList;  // normalized
   std::vector<TFieldDesc*> FEncryptedFields;
   int FEncryptedBitmapOffset = 0;
   int FPartOffset = -1;  // -1: records come whole

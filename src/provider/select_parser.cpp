@@ -1,6 +1,8 @@
 // The tables and the columns that a SELECT names. Nothing here knows the whole grammar: what is not
 // understood is passed over, and what a table or column looks like is taken for one.
 
+#include <algorithm>
+
 #include "provider/sql_info.h"
 #include "runtime/text.h"
 
@@ -39,6 +41,31 @@ bool IsJoin(int code) {
       return true;
   }
   return false;
+}
+
+struct TLexeme {
+  int Code;
+  String Text;
+};
+
+// --- What is an alias: a word that begins nothing else, behind a whole table or value.
+
+bool IsTableAlias(const TSQLParser& parser, int code, StringView text) {
+  if (!IsWord(code) || IsJoin(code) || code == lxON || code == lxAS || parser.IsClauseLexem(code))
+    return false;
+  static constexpr StringView others[] = {u"CROSS", u"NATURAL", u"USING",   u"SAMPLE",
+                                          u"PIVOT", u"UNPIVOT", u"VERSIONS"};
+  return std::ranges::none_of(others, [&](StringView word) { return SameText(text, word); });
+}
+
+// `item`: what a select list has between two commas.
+bool HasAlias(const std::vector<TLexeme>& item) {
+  const size_t count = item.size();
+  if (count < 2 || !IsWord(item.back().Code)) return false;
+  const int before = item[count - 2].Code;
+  const bool isColumn = IsWord(before) && (count == 2 || item[count - 3].Code == lxDot);
+  return isColumn || before == lxAS || before == lcIdent || before == lcNumber || before == lcString ||
+         before == lxRightBracket || before == lxEND;
 }
 
 }  // namespace
@@ -93,9 +120,7 @@ void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool 
       if (AliasAsAllowed() && code == lxAS) next();
       ParseTableNameExtra(parser, code, text, name);
       String alias;
-      // The words of a join that are no keywords must not pass for an alias.
-      if (IsWord(code) && !IsJoin(code) && code != lxON && !parser.IsClauseLexem(code) &&
-          !SameText(text, u"CROSS") && !SameText(text, u"NATURAL")) {
+      if (IsTableAlias(parser, code, text)) {
         alias = text;
         next();
       }
@@ -117,10 +142,6 @@ void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool 
 }
 
 void TSQLInfo::ParseColumnsInfo(const String& sql, TCRColumnsInfo& columns) const {
-  struct TLexeme {
-    int Code;
-    String Text;
-  };
   const Own<TSQLParser> parser = MakeParser(sql);
   if (!ToSelect(*parser)) return;
 
@@ -128,14 +149,9 @@ void TSQLInfo::ParseColumnsInfo(const String& sql, TCRColumnsInfo& columns) cons
   const auto addColumn = [&] {
     TCRColumnInfo column;
     size_t count = item.size();
-    // An alias follows something that can end a value.
-    if (count > 1 && IsWord(item.back().Code)) {
-      const int before = item[count - 2].Code;
-      if (before == lxAS || before == lcIdent || before == lcNumber || before == lcString ||
-          before == lxRightBracket || before == lxEND || (count == 2 && IsWord(before))) {
-        column.Alias = NormalizeName(item.back().Text, false, true);
-        count -= before == lxAS ? 2 : 1;
-      }
+    if (HasAlias(item)) {
+      column.Alias = NormalizeName(item.back().Text, false, true);
+      count -= item[count - 2].Code == lxAS ? 2 : 1;
     }
     // A column is a name with up to three names and dots before it.
     bool isName = count % 2 == 1 && count <= 7;

@@ -30,8 +30,7 @@ int TCRTablesInfo::IndexByAlias(StringView alias) const {
 
 TCRTableInfo* TCRTablesInfo::FindByNameAndAlias(StringView name, StringView alias) const {
   for (const auto& item : FItems)
-    if (Same(item->TableName, name) && Same(item->TableAlias, alias))
-      return item.get();
+    if (Same(item->TableName, name) && Same(item->TableAlias, alias)) return item.get();
   return nullptr;
 }
 
@@ -134,12 +133,6 @@ void TSQLInfo::NamesToList(StringView text, TStrings& list, bool normalize) cons
     if (!name.empty()) list.Add(name);
     begin = end + 1;
   }
-}
-
-String ExtractNextName(StringView text, size_t& position) {
-  const size_t begin = position - 1, end = std::min(text.find(u';', begin), text.size());
-  position = end + 2;
-  return Trim(text.substr(begin, end - begin));
 }
 
 const TSQLInfo& DefaultSQLInfo() {

@@ -110,7 +110,4 @@ class TSQLInfo {
 
 const TSQLInfo& DefaultSQLInfo();  // the base rules, without a parser class
 
-// Names in a ";"-separated text: the one at the 1-based position, trimmed; the position moves past it.
-String ExtractNextName(StringView text, size_t& position);
-
 }  // namespace tervak

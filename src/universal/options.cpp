@@ -52,7 +52,7 @@ void TOptionsList::ApplyOptions(const TStringList& lines, const TObject& object,
     const auto line = std::find_if(given.begin(), given.end(),
                                    [&](const auto& g) { return SameText(g.Name, option->Name); });
     if (line == given.end()) {
-      setProp(option->PropId, option->Default);
+      if (!option->RepeatsProperty) setProp(option->PropId, option->Default);
     } else {
       option->Validate(line->Value);
       setProp(option->PropId, option->StrToValue(line->Value));

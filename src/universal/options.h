@@ -38,6 +38,8 @@ class TOption {
   const int PropId;
   const std::vector<TClassTest> Classes;  // of the objects that receive the option
   const Variant Default;
+  // The component has a property for the same. That one counts, unless a line names the option.
+  bool RepeatsProperty = false;
 };
 using TStringOption = TOption;
 
@@ -87,7 +89,7 @@ class TOptionsList {
   const TOption* FindOptionById(int propId) const;
 
   // Sets every option that the object's class receives: the value of the first line that names it, or the
-  // default.
+  // default. An option that repeats a property of the component has no default here.
   using TSetter = std::function<void(int propId, const Variant& value)>;
   void ApplyOptions(const TStringList& lines, const TObject& object, const TSetter& setProp) const;
 

@@ -19,7 +19,11 @@ class TOraConnectionStringBuilder : public TCRConnectionStringBuilder {
 
  private:
   bool IsDirect() const;
-  TDirectServerInfo GetServerInfo() const;
+  const TDirectServerInfo& GetServerInfo();
+
+  // The parts that the server text was made of. Read back one by one while keys are applied, a host with
+  // colons would lose some of them to the port.
+  TDirectServerInfo FServerInfo;
 };
 
 }  // namespace tervak

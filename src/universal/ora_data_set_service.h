@@ -19,7 +19,6 @@ class TOraDataSetService : public TDADataSetService {
   static const TDataSetServiceClass::Record Class;
   using TDADataSetService::TDADataSetService;
 
-  static constexpr int prSequenceMode = 101;
   bool SetProp(int propId, const Variant& value) override;
   std::vector<TField*> GetHiddenFields() override;
   String GetCurrentSchema() override;

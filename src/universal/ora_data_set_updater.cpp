@@ -5,6 +5,7 @@
 #include "oracle/oci_command.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_properties.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -15,12 +16,7 @@ using T = TStatementType;
 void TOraDataSetUpdater::FetchSequenceValue() {
   const TFieldDesc* const key = RecordSet().FirstKeyField();
   if (!key) return;
-  struct TReturning {
-    bool& ReturnParams;
-    const bool Saved = std::exchange(ReturnParams, true);
-    ~TReturning() { ReturnParams = Saved; }
-  };
-  const TReturning returning{FDADataSet.Options.ReturnParams};
+  const ScopedValue returning(FDADataSet.Options.ReturnParams, true);
   const String param =
       FDADataSet.GetSQLInfo().QuotesNeeded(key->Name()) ? IntToStr(key->FieldNo) : key->Name();
   PerformSQL(u"begin\r  SELECT " + FDADataSet.Service()->KeySequence() + u".NEXTVAL INTO :" + param +

@@ -1,5 +1,7 @@
 #include "universal/ora_dump.h"
 
+#include <cmath>
+
 #include "universal/script.h"
 
 namespace tervak {
@@ -9,6 +11,7 @@ Own<TDAScript> TOraDump::CreateScript() { return New<TUniScript>(); }
 String TOraDump::GetHeader() {
   return u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"
          u"ALTER SESSION SET NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF';\r\n"
+         u"ALTER SESSION SET NLS_TIMESTAMP_TZ_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF TZH:TZM';\r\n"
          u"ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,';\r\n";
 }
 
@@ -35,6 +38,18 @@ void TOraDump::AppendText(String& line, StringView text) const {
       }
     }
     if (isLong) line += u")";
+  }
+}
+
+// What no NUMBER can be needs the form of a BINARY_DOUBLE.
+void TOraDump::AppendReal(String& line, double value) const {
+  if (std::isnan(value)) {
+    line += u"BINARY_DOUBLE_NAN";
+  } else if (std::isinf(value)) {
+    line += value > 0 ? u"BINARY_DOUBLE_INFINITY" : u"-BINARY_DOUBLE_INFINITY";
+  } else {
+    TDADump::AppendReal(line, value);
+    if (value != 0 && (std::fabs(value) >= 1e125 || std::fabs(value) < 1e-125)) line += u'd';
   }
 }
 

@@ -3,19 +3,16 @@
 #include <algorithm>
 
 #include "runtime/text.h"
+#include "universal/ora_options.h"
 
 namespace tervak {
 
 // --- Parameters
 
 bool TOraConnectionParameters::HasProp(int propId) const {
-  // What a session has from its beginning, or keeps when it changes hands.
-  static constexpr int own[] = {prConnectionTimeout,  prIPVersion,          prUseUnicode,     prDateFormat,
-                                prConnectMode,        prCharLength,         prCharset,        prDateLanguage,
-                                prStatementCache,     prStatementCacheSize, prHomeName,       prDirect,
-                                prClientIdentifier,   prOptimizerMode,      prUseOCI7,        prSchema,
-                                prUnicodeEnvironment, prSubscriptionPort,   prSSLServerCertDN};
-  return std::ranges::find(own, propId) != std::end(own) || TCRConnectionParameters::HasProp(propId);
+  return std::ranges::any_of(OraOptions(okConnection), [&](const TOraOption& option) {
+    return option.PropId == propId && option.Receivers & orPool;
+  });
 }
 
 bool TOraConnectionParameters::SetProp(int propId, const Variant& value) {

@@ -11,8 +11,6 @@ enum TOraPoolingType : uint8_t { optLocal, optOCI, optMTS };
 
 class TOraConnectionParameters : public TCRConnectionParameters {
  public:
-  static constexpr int prPoolingType = 101;
-
   TOraPoolingType PoolingType = optLocal;
   bool Direct = false;
   String HomeName;

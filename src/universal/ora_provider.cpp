@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "oracle/oci_command.h"
+#include "oracle/oci_loader.h"
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_transaction.h"
 #include "oracle/ora_lob.h"
@@ -110,100 +111,40 @@ void TOracleUniProvider::SetObjectProps(TObject& object, const TStrings& options
   if (IsExactly<TOCIConnection>(object)) UseNamedChannels(static_cast<TOCIConnection&>(object));
 }
 
-void TOracleUniProvider::CreateOptions(TOptionsKind kind, TOptionsList& options) {
-  using TClasses = std::vector<TClassTest>;
-  const auto text = [&](const TClasses& receivers, const char16_t* name, int propId,
-                        const char16_t* value = u"") {
-    options.Add(std::make_unique<TStringOption>(name, propId, receivers, String(value)));
-  };
-  const auto number = [&](const TClasses& receivers, const char16_t* name, int propId, int value) {
-    options.Add(std::make_unique<TIntegerOption>(name, propId, receivers, value));
-  };
-  const auto flag = [&](const TClasses& receivers, const char16_t* name, int propId, bool value) {
-    options.Add(std::make_unique<TBooleanOption>(name, propId, receivers, value));
-  };
-  const auto oneOf = [&](const TClasses& receivers, const char16_t* name, int propId,
-                         std::span<const StringView> names, uint8_t value) {
-    options.Add(std::make_unique<TEnumeratorOption>(name, propId, receivers, value, TEnumType{names}));
-  };
-  const TClasses connection{IsExactly<TOCIConnection>}, pooled{IsExactly<TOraConnectionParameters>},
-      session{connection[0], pooled[0]}, home{connection[0], pooled[0], IsExactly<TOraServerEnumerator>},
-      direct{connection[0], pooled[0], home[2], IsExactly<TOraConnectDialogService>},
-      command{IsExactly<TOCICommand>}, recordSet{IsExactly<TOCIRecordSet>},
-      service{IsExactly<TOraDataSetService>}, transaction{IsExactly<TOCITransaction>};
+static std::vector<TClassTest> ClassesOf(int receivers) {
+  static constexpr std::pair<TOraReceiver, TClassTest> classes[] = {
+      {orConnection, IsExactly<TOCIConnection>},
+      {orPool, IsExactly<TOraConnectionParameters>},
+      {orServerList, IsExactly<TOraServerEnumerator>},
+      {orDialog, IsExactly<TOraConnectDialogService>},
+      {orCommand, IsExactly<TOCICommand>},
+      {orRecordSet, IsExactly<TOCIRecordSet>},
+      {orService, IsExactly<TOraDataSetService>},
+      {orTransaction, IsExactly<TOCITransaction>},
+      {orLoader, IsExactly<TOCILoader>}};
+  std::vector<TClassTest> result;
+  for (const auto& [receiver, test] : classes)
+    if (receivers & receiver) result.push_back(test);
+  return result;
+}
 
-  switch (kind) {
-    case okConnection:
-      number(session, u"CharLength", prCharLength, 0);
-      text(session, u"Charset", prCharset);
-      flag(session, u"UseUnicode", prUseUnicode, false);
-      flag(session, u"UnicodeEnvironment", prUnicodeEnvironment, false);
-      flag(session, u"UseOCI7", prUseOCI7, false);
-      oneOf(session, u"OptimizerMode", prOptimizerMode, OptimizerModeNames, omDefault);
-      number(session, u"ConnectionTimeout", prConnectionTimeout, 0);
-      flag(session, u"StatementCache", prStatementCache, false);
-      number(session, u"StatementCacheSize", prStatementCacheSize, 20);
-      text(session, u"ClientIdentifier", prClientIdentifier);
-      flag(direct, u"Direct", prDirect, false);
-      oneOf(session, u"IPVersion", prIPVersion, IPVersionNames, 0);
-      oneOf(session, u"ConnectMode", prConnectMode, ConnectModeNames, cmNormal);
-      text(home, u"HomeName", prHomeName);
-      text(session, u"Schema", prSchema);
-      oneOf(pooled, u"PoolingType", TOraConnectionParameters::prPoolingType, PoolingTypeNames, optLocal);
-      text(session, u"DateFormat", prDateFormat);
-      text(session, u"DateLanguage", prDateLanguage);
-      flag(connection, u"EnableIntegers", prEnableIntegers, true);
-      flag(connection, u"EnableLargeint", prEnableLargeint, false);
-      number(connection, u"PrecisionSmallint", prPrecisionSmallint, 4);
-      number(connection, u"PrecisionInteger", prPrecisionInteger, 9);
-      number(connection, u"PrecisionLargeint", prPrecisionLargeint, 18);
-      number(connection, u"PrecisionFloat", prPrecisionFloat, 0);
-      text(connection, u"PrecisionBCD", prPrecisionBCD, u"14,4");
-      text(connection, u"PrecisionFMTBCD", prPrecisionFMTBCD, u"39,39");
-      flag(connection, u"ThreadSafety", prThreadSafety, true);
-      text(session, u"SSLCipherList", prSSLCipher);
-      text(session, u"SSLCACert", prSSLCA);
-      text(session, u"SSLKey", prSSLKey);
-      text(session, u"SSLCert", prSSLCert);
-      text(session, u"SSLServerCertDN", prSSLServerCertDN);
-      text(session, u"HttpUrl", prHttpUrl);
-      text(session, u"HttpUsername", prHttpUsername);
-      text(session, u"HttpPassword", prHttpPassword);
-      flag(session, u"HttpTrustServerCertificate", prHttpTrustServerCertificate, false);
-      text(session, u"ProxyHostname", prProxyHostname);
-      number(session, u"ProxyPort", prProxyPort, 0);
-      text(session, u"ProxyUsername", prProxyUsername);
-      text(session, u"ProxyPassword", prProxyPassword);
-      break;
-    case okSQL:
-      number(command, u"CommandTimeout", prCommandTimeout, 0);
-      flag(command, u"NonBlocking", prNonBlocking, false);
-      flag(command, u"StatementCache", prStatementCache, false);
-      flag(command, u"TemporaryLobUpdate", prTemporaryLobUpdate, true);
-      break;
-    case okDataSet:
-      flag(recordSet, u"AutoClose", prAutoClose, false);
-      flag(command, u"CacheLobs", prCacheLobs, true);
-      number(recordSet, u"CommandTimeout", prCommandTimeout, 0);
-      flag(recordSet, u"DeferredLobRead", prDeferredLobRead, false);
-      flag(recordSet, u"ExtendedFieldsInfo", prExtendedFieldsInfo, false);
-      flag(recordSet, u"HideRowId", prHideRowId, true);
-      flag(command, u"FieldsAsString", prFieldsAsString, false);
-      flag(recordSet, u"FetchAll", prFetchAll, false);
-      text(service, u"KeySequence", TOraDataSetService::prKeySequence);
-      flag(command, u"NonBlocking", prNonBlocking, false);
-      number(command, u"PrefetchLobSize", prPrefetchLobSize, 0);
-      number(command, u"PrefetchRows", prPrefetchRows, 0);
-      flag(command, u"ProcNamedParams", prProcNamedParams, false);
-      flag(command, u"RawAsString", prRawAsString, false);
-      flag(command, u"ScrollableCursor", prScrollableCursor, false);
-      oneOf(service, u"SequenceMode", TOraDataSetService::prSequenceMode, SequenceModeNames, smPost);
-      flag(command, u"StatementCache", prStatementCache, false);
-      flag(command, u"TemporaryLobUpdate", prTemporaryLobUpdate, true);
-      break;
-    case okTransaction:
-      text(transaction, u"TransactionName", prTransactionName);
-      break;
+void TOracleUniProvider::CreateOptions(TOptionsKind kind, TOptionsList& options) {
+  const auto add = [&]<class T>(std::type_identity<T>, const TOraOption& row, auto&&... rest) {
+    auto option = std::make_unique<T>(String(row.Name), row.PropId, ClassesOf(row.Receivers), rest...);
+    option->RepeatsProperty = row.RepeatsProperty;
+    options.Add(std::move(option));
+  };
+  for (const TOraOption& row : OraOptions(kind)) {
+    if (row.Name.empty()) continue;
+    if (!row.Values.empty())
+      add(std::type_identity<TEnumeratorOption>(), row, static_cast<uint8_t>(row.Default.ToInt32()),
+          TEnumType{row.Values});
+    else if (row.Default.Type() == varBoolean)
+      add(std::type_identity<TBooleanOption>(), row, row.Default);
+    else if (row.Default.IsStr())
+      add(std::type_identity<TStringOption>(), row, row.Default);
+    else
+      add(std::type_identity<TIntegerOption>(), row, row.Default);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "components/dataset.h"
 #include "oracle/ora_data_types.h"
 #include "oranet/ora_parser.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -46,11 +47,7 @@ void TOraSQLGenerator::AddFieldToUpdateSQL(TFieldDesc& field) {
 }
 
 void TOraSQLGenerator::GenerateInsertSQL(const TKeyAndDataFields& fields) {
-  struct TDone {
-    const TFieldDesc*& Field;
-    ~TDone() { Field = nullptr; }
-  };
-  const TDone done{FSequenceField};
+  const Finally done([&] { FSequenceField = nullptr; });
   const TFieldDesc* const key = RecordSet().FirstKeyField();
   if (KeyFromSequence && key && IsFieldNull(*key, false)) FSequenceField = key;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "provider/loader.h"
 #include "universal/ora_provider.h"
 
 namespace tervak {
@@ -57,6 +58,8 @@ void TUniProvider::SetObjectProps(TObject& object, const TStrings& options) cons
     apply(okDataSet, *service);
   } else if (auto* transaction = dynamic_cast<TCRTransaction*>(&object)) {
     apply(okTransaction, *transaction);
+  } else if (auto* loader = dynamic_cast<TCRLoader*>(&object)) {
+    apply(okLoader, *loader);
   } else if (auto* parameters = dynamic_cast<TCRConnectionParameters*>(&object)) {
     apply(okConnection, *parameters);
   } else if (auto* enumerator = dynamic_cast<TCRServerEnumerator*>(&object)) {

@@ -18,7 +18,8 @@
 namespace tervak {
 
 // What an option belongs to: the component that the user sets it on.
-enum TOptionsKind : uint8_t { okConnection, okSQL, okDataSet, okTransaction };
+enum TOptionsKind : uint8_t { okConnection, okSQL, okDataSet, okTransaction, okLoader };
+constexpr size_t kOptionsKinds = okLoader + 1;
 
 class TUniProvider : public TObject {
  public:
@@ -65,7 +66,7 @@ class TUniProvider : public TObject {
   virtual void CreateOptions(TOptionsKind kind, TOptionsList& options) = 0;
 
  private:
-  std::array<std::unique_ptr<TOptionsList>, okTransaction + 1> FOptions;
+  std::array<std::unique_ptr<TOptionsList>, kOptionsKinds> FOptions;
 };
 
 // Names compare without case. The known names outnumber the providers that are there.

@@ -220,5 +220,15 @@ TEST_F(MonitorTest, NobodyWaitsForAnApplicationThatIsNotThere) {
   EXPECT_LT(GetTickCount() - start, 5000u);
 }
 
+TEST_F(MonitorTest, NobodyWaitsForAnApplicationThatDoesNotRead) {
+  const TListener silent;
+  FMonitor->SetTraceClientOptions({.Port = silent.Port, .SendTimeout = 500});
+  FStatement.SetSQL(u"DELETE FROM EMP WHERE NAME = '" + String(1000000, u'x') + u"'");
+  for (int i = 0; i < 20; ++i) FStatement.Execute();
+  const uint32_t start = GetTickCount();
+  FMonitor.reset();
+  EXPECT_LT(GetTickCount() - start, 4000u);
+}
+
 }  // namespace
 }  // namespace tervak

@@ -64,6 +64,14 @@ TEST(OracleSQLInfo, ReadsLinksAndPartitions) {
   EXPECT_EQ(tables[1].TableName, u"SALES");
   EXPECT_EQ(tables[1].TableAlias, u"S");
   EXPECT_EQ(tables[2].TableName, u"T");
+
+  for (const char16_t* moment : {u"scn 5", u"scn :s", u"timestamp systimestamp - interval '1' hour",
+                                 u"timestamp to_timestamp('2024', 'yyyy')"}) {
+    TCRTablesInfo past;
+    OracleSQLInfo().ParseTablesInfo(u"select * from emp as of " + String(moment) + u" e, dept", past);
+    ASSERT_EQ(past.Count(), 2) << ToUtf8(moment);
+    EXPECT_EQ(past[0].TableAlias, u"E") << ToUtf8(moment);
+  }
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ TEST_F(OraRecordSet, EveryTypeOfColumnWithItsNulls) {
       {u"char(6 char)", u"'zwölf'", "zwölf "},
       {u"nvarchar2(20)", u"'Ω€\U0001F600'", "Ω€\U0001F600"},
       {u"nchar(4)", u"'Ω'", "Ω   "},
-      {u"number(4)", u"-12", "-12", dtInt32},
+      {u"number(4)", u"-12", "-12", dtInt16},
       {u"number(12,2)", u"12345678.25", "12345678.25", dtFloat},
       {u"number", u"0.5", "0.5", dtFloat},
       {u"float", u"0.25", "0.25", dtFloat},

@@ -49,6 +49,7 @@ TEST(SQLInfo, FindsTheTablesOfASelect) {
       {u"WITH q AS (SELECT * FROM deep) SELECT * FROM q CROSS JOIN r GROUP BY s", u"Q: R:"},
       {u"SELECT * FROM a, a b, a b", u"A: A:B"},
       {u"SELECT * FROM t /* , u */ ORDER BY v", u"T:"},
+      {u"SELECT * FROM a JOIN b USING (x) JOIN c k USING (x)", u"A: B: C:K"},
       {u"DELETE FROM t", u""},
       {u"SELECT * FROM", u""},
       {u"SELECT * FROM (", u""},
@@ -72,6 +73,7 @@ TEST(SQLInfo, FindsTheColumnsOfASelect) {
       {u"SELECT CASE WHEN a = 1 THEN b ELSE c END k, (SELECT z FROM y) FROM t",
        u"||CASEWHENa=1THENbELSEcEND|K ||(SELECTzFROMy)|"},
       {u"WITH q AS (SELECT no FROM t) SELECT yes FROM q", u"YES|||"},
+      {u"SELECT t.order x, t.group FROM t", u"ORDER|T||X GROUP|T||"},
       {u"SELECT a", u"A|||"},
   };
   for (const auto& [sql, expected] : cases) {

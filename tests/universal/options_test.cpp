@@ -85,6 +85,17 @@ TEST_F(TUniversalTest, ConnectionStringsSurviveARoundTrip) {
   EXPECT_EQ(copy.SpecificOptions.GetValue(u"ConnectMode"), u"cmSysDBA");
   EXPECT_EQ(copy.Password(), u"");
 
+  for (const char16_t* server : {u"fe80::1:1522:orcl", u"::1:1521/svc"}) {
+    Made<TUniConnection> numeric;
+    numeric.SetProviderName(u"Oracle");
+    numeric.SpecificOptions.Add(u"Direct=True");
+    numeric.SetServer(server);
+    copy.SetConnectString(numeric.ConnectString());
+    EXPECT_EQ(copy.Server(), server);
+  }
+  copy.SetConnectString(u"Provider Name=Oracle;Direct=True;Host=fe80::1");
+  EXPECT_EQ(copy.Server(), u"fe80::1:1521:orcl");
+
   copy.SetConnectString(u"Provider Name=Oracle;Data Source=tns;Host=h;IP Version=ivIPv6");
   EXPECT_EQ(copy.Server(), u"tns");
 

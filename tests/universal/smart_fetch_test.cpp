@@ -1,4 +1,5 @@
 // Records whose keys come first and whose other fields follow when they are read.
+#include "crypto/random.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -113,6 +114,163 @@ TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   Query.SmartFetch.SetEnabled(false);
   Query.Open();
   EXPECT_EQ(Query.GetRecordCount(), 10);
+}
+
+// --- Beside a plain dataset
+
+// Every type of column, with type rules and encryption on and off: the same values, and the same bytes in the
+// table after an update that writes them all.
+TEST_F(TUniversalTest, ASmartDataSetEqualsAPlainOne) {
+  const struct {
+    const char* Type;
+    const char* Value;
+    TFieldType Rule = ftUnknown;  // for the runs with rules
+    int Length = -1;
+  } columns[] = {
+      {"number", "12345678901234567890123456789012345678", ftString, 40},
+      {"number(20)", "12345678901234567891", ftString, 40},
+      {"number(38)", "99999999999999999999999999999999999999", ftFMTBcd, 38},
+      {"number(9)", "-77", ftLargeint},
+      {"number(12,2)", "1234.5", ftWideString, 20},
+      {"float(126)", "0.1234567890123456789"},
+      {"binary_float", "1.5"},
+      {"binary_double", "-2.25"},
+      {"varchar2(300)", "'Größe'"},
+      {"char(200)", "'fixed'"},
+      {"nvarchar2(200)", "'ü€'"},
+      {"varchar2(20)", "'42'", ftInteger},
+      {"date", "date '2024-02-29'", ftString, 30},
+      {"timestamp(6)", "timestamp '2024-02-29 13:45:59.123456'"},
+      {"timestamp(9) with time zone", "timestamp '2024-02-29 13:45:59.123456789 +05:30'"},
+      {"interval day to second", "interval '1 02:03:04.5' day to second"},
+      {"interval year to month", "interval '2-3' year to month"},
+      {"raw(100)", "hextoraw('00FF')"},
+      {"clob", "'a text'"},
+      {"nclob", "'ein größerer'"},
+      {"blob", "hextoraw('0102')"},
+  };
+  std::string table = "create table mixed (id number(20) primary key", values, exact;
+  for (size_t i = 0; i < std::size(columns); ++i) {
+    table += ", c" + std::to_string(i) + " " + columns[i].Type;
+    values += std::string(", ") + columns[i].Value;
+    const std::string type = columns[i].Type, name = "c" + std::to_string(i);
+    const char* const zone = type.ends_with("zone") ? " TZH:TZM" : "";
+    exact += type.starts_with("number") || type.starts_with("float") ? ", to_char(" + name + ")"
+             : type.starts_with("timestamp")
+                 ? ", to_char(" + name + ", 'YYYY-MM-DD HH24:MI:SS.FF9" + zone + "')"
+                 : ", " + name;
+  }
+  Server->Execute(table + ")");
+  Made<TUniEncryptor> encryptor;
+  encryptor.SetKey(Bytes(32, 7));
+  encryptor.Searchable = true;  // so that equal values have equal bytes
+  const auto all = [](TCustomDADataSet& dataSet) {
+    String text;
+    for (TField* field : dataSet.Fields()) {
+      const Variant value = field->Value();
+      text += IntToStr(field->DataType()) + u":" +
+              (value.Type() == varByteArray ? FromUtf8(ToHex(value.ByteArray())) : value.ToString()) + u"; ";
+    }
+    return text;
+  };
+  for (const int mode : {0, 1, 2, 3}) {
+    SCOPED_TRACE(mode);
+    const bool hasRules = mode & 1, isEncrypted = mode & 2;
+    const String fields = u"C8, C9; C10; C17; C18; C19; C20";
+    Made<TUniQuery> plain;
+    plain.SetConnection(&Connection);
+    plain.SetSQL(FromUtf8("select to_char(id)" + exact + " from mixed order by id"));
+    const auto bytes = [&] {
+      String text;
+      for (plain.Open(); !plain.Eof(); plain.Next()) text += all(plain) + u"\r\n";
+      plain.Close();
+      return text;
+    };
+    String shown[2], stored[2];
+    for (const bool smart : {false, true}) {
+      SCOPED_TRACE(smart);
+      Server->Execute("delete from mixed");
+      for (const char* id : {"12345678901234567891", "12345678901234567892"})  // equal as doubles
+        Server->Execute(std::string("insert into mixed values (") + id + values + ")");
+      if (isEncrypted) Connection.EncryptTable(u"mixed", encryptor, fields);
+      const String before = bytes();
+      Made<TUniQuery> query;
+      query.SetConnection(&Connection);
+      query.SmartFetch.SetEnabled(smart);
+      if (isEncrypted) {
+        query.Encryption.SetEncryptor(&encryptor);
+        query.Encryption.SetFields(fields);
+      }
+      for (size_t i = 0; hasRules && i < std::size(columns); ++i)
+        if (columns[i].Rule != ftUnknown)
+          query.DataTypeMap().AddRule(u"C" + IntToStr(static_cast<int>(i)), columns[i].Rule,
+                                      columns[i].Length);
+      query.SetSQL(u"select * from mixed order by id");
+      query.Open();
+      shown[smart] = all(query);
+      query.Next();
+      query.Options.UpdateAllFields = true;
+      query.Edit();
+      query.FieldByName(u"C3").SetValue(5);
+      query.Post();
+      query.RefreshRecord();
+      EXPECT_EQ(query.FieldByName(u"C3").AsInteger(), 5);
+      EXPECT_EQ(query.GetRecordCount(), 2);
+      query.Close();
+      stored[smart] = bytes();
+      EXPECT_EQ(StringReplace(stored[smart], u":5;", u":-77;"), before);
+    }
+    EXPECT_EQ(shown[1], shown[0]);
+    EXPECT_EQ(stored[1], stored[0]);
+  }
+  Connection.Disconnect();
+  Server->Execute("drop table mixed");
+}
+
+// Neighbours that the program's own types cannot tell apart.
+TEST_F(TUniversalTest, KeysKeepAllTheirDigits) {
+  const std::pair<const char*, std::vector<const char*>> keys[] = {
+      {"number(38)", {"12345678901234567890123456789012345678", "12345678901234567890123456789012345679"}},
+      {"number", {"-0.12345678901234567891", "-0.12345678901234567892"}},
+      {"timestamp(6)", {"timestamp '2024-02-29 13:45:59.123456'", "timestamp '2024-02-29 13:45:59.123457'"}},
+      {"timestamp(6) with time zone",
+       {"timestamp '2024-02-29 13:45:59.123456 +05:30'", "timestamp '2024-02-29 13:45:59.123457 -08:00'"}}};
+  for (const auto& [type, values] : keys)
+    for (const bool smart : {false, true}) {
+      SCOPED_TRACE(std::string(type) + (smart ? ", smart" : ""));
+      Server->Execute(std::string("create table keyed (id ") + type + " primary key, v varchar2(10))");
+      for (const char* value : values)
+        Server->Execute(std::string("insert into keyed values (") + value + ", 'old')");
+      Query.SmartFetch.SetEnabled(smart);
+      Query.SetSQL(u"select * from keyed order by id");
+      const String error = MessageOf([&] {
+        Query.Open();
+        Query.LockMode = lmPessimistic;
+        Query.Last();
+        Query.Edit();
+        Query.FieldByName(u"V").SetAsString(u"new");
+        Query.Post();
+        EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"new");
+        Server->Execute("update keyed set v = v || '!'");
+        Query.RefreshRecord();
+        EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"new!");
+        Query.First();
+        Query.RefreshRecord();
+        Query.Lock();
+        Query.RefreshQuick(true);
+        Query.First();
+        EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"old!");
+        Query.Delete();
+        EXPECT_EQ(Query.GetRecordCount(), 1);
+      });
+      EXPECT_EQ(error, u"(nothing was raised)");
+      Query.Close();
+      Query.LockMode = lmNone;
+      Query.SmartFetch.SetEnabled(false);
+      EXPECT_EQ(Rows(u"select v from keyed"), u"new!");
+      Connection.Disconnect();
+      Server->Execute("drop table keyed");
+    }
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // Metadata, dumps, loaders and alerters on a universal connection.
 #include "components/alerter.h"
-#include "components/loader.h"
-#include "oracle/ora_properties.h"
+#include "universal/loader.h"
 #include "universal/metadata_dataset.h"
 #include "universal/ora_dump.h"
 #include "universal_fixture.h"
@@ -89,11 +88,11 @@ TEST_F(UniversalTools, ADumpPutsTheRowsBack) {
   dump.OnRestoreProgress = [&](TDADump&, int done) { percent = done; };
   percent = 0;
   dump.Restore();
-  EXPECT_GE(percent, 99);
+  EXPECT_EQ(percent, 100);
   EXPECT_EQ(Rows(all), before);
 
   dump.GenerateHeader = dump.AddDrop = false;
-  dump.BackupQuery(u"select \"Size\", id from goods where id > 0");
+  dump.BackupQuery(u"select \"Size\" s, id from goods where id > 0");
   ASSERT_EQ(dump.SQL.Count(), 2u);
   EXPECT_EQ(dump.SQL[1], u"INSERT INTO GOODS(\"Size\", ID) VALUES (2.5, 12345678901234567890.123);");
   EXPECT_EQ(MessageOf([&] { dump.BackupQuery(u"select 1 x from goods, dual"); }),
@@ -103,14 +102,41 @@ TEST_F(UniversalTools, ADumpPutsTheRowsBack) {
             u"To execute BackupQuery TableNames must have not more than one table");
 }
 
+TEST_F(UniversalTools, ADumpKeepsEveryDigit) {
+  const std::pair<const char16_t*, const char16_t*> values[] = {
+      {u"number", u"99999999999999999999999999999999999999"},
+      {u"number", u"0.1"},
+      {u"number", u"1.234567890123456789e-100"},
+      {u"binary_double", u"0.12345678901234568"},
+      {u"binary_double", u"-2.5e300d"},
+      {u"timestamp(9)", u"timestamp '2021-03-05 10:11:12.123456789'"},
+      {u"timestamp(6) with time zone", u"timestamp '2021-03-05 10:11:12.000001 -03:30'"},
+      {u"interval day(3) to second(6)", u"interval '-100 02:03:04.5' day(3) to second(6)"}};
+  Made<TOraDump> dump;
+  dump.SetConnection(&Connection);
+  dump.TableNames.Add(u"exact");
+  for (const auto& [type, value] : values) {
+    SCOPED_TRACE(ToUtf8(type));
+    Run(u"create table exact (v " + String(type) + u")");
+    Run(u"insert into exact values (" + String(value) + u")");
+    dump.Backup();
+    Run(u"insert into exact values (null)");
+    dump.Restore();
+    EXPECT_EQ(Rows(u"select count(*), count(v) from exact where v = " + String(value)), u"1,1")
+        << ToUtf8(dump.SQL[dump.SQL.Count() - 1]);
+    EXPECT_EQ(Rows(u"select count(*) from exact"), u"1");
+    Run(u"drop table exact");
+  }
+}
+
 TEST_F(UniversalTools, ALoaderAsksForRows) {
   Run(u"create table stock (id number(6), name varchar2(30), worth number)");
-  Made<TDALoader> loader;
+  Made<TUniLoader> loader;
   EXPECT_EQ(MessageOf([&] { loader.Load(); }), u"Connection is not defined");
   loader.SetConnection(&Connection);
   loader.TableName = u"stock";
   EXPECT_EQ(MessageOf([&] { loader.Load(); }), u"Direct path loading is not supported in Direct mode");
-  loader.InternalLoader().SetProp(prDirectPath, false);
+  loader.SpecificOptions.SetValue(u"DirectPath", u"False");
   int endAt = 0;  // the column at which the fourth row turns out not to be there
   loader.OnGetColumnData = [&](TDALoader&, TDAColumn& column, int row, Variant& value, bool& eof) {
     eof = row == 4 && column.Index() == endAt;

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "components/loader.h"
+#include "universal/specific_options.h"
+
+namespace tervak {
+
+class TUniLoader : public TDALoader {
+ public:
+  explicit TUniLoader(TComponent* owner = nullptr);
+
+  TSpecificOptionsList SpecificOptions;
+
+ protected:
+  void AssignTo(TPersistent& target) const override;
+  void SetLoaderOptions(TCRLoader& loader) override { GetProvider().SetObjectProps(loader, SpecificOptions); }
+
+ private:
+  const TUniProvider& GetProvider() const;
+};
+
+}  // namespace tervak
