@@ -99,6 +99,28 @@ void TOraLob::ReadLob() {
   FNeedRead = false;
 }
 
+void TOraLob::ReadPieces(const std::function<void(StringView)>& take) {
+  if (!FNeedRead || IsRollbackUsed()) return take(GetAsWideString());
+  constexpr uint32_t kPiece = 256 << 10;  // characters
+  const uint32_t length = LengthLob();
+  String piece;
+  size_t carried = 0;  // half of a surrogate pair
+  for (uint32_t offset = 1; offset <= length;) {
+    uint32_t amount = std::min(kPiece, length - offset + 1);
+    piece.resize(carried + amount);
+    Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+      return api.OCILobRead(svcCtx, error, FHandle, &amount, offset, piece.data() + carried, 2 * amount,
+                            nullptr, nullptr, csUtf16, 0);
+    });
+    if (amount == 0) throw Exception(u"The large value has become shorter while it was read");
+    offset += amount;
+    piece.resize(carried + amount);
+    carried = offset <= length && (piece.back() & 0xFC00) == 0xD800;
+    take(StringView(piece).substr(0, piece.size() - carried));
+    piece[0] = piece.back();
+  }
+}
+
 void TOraLob::CheckValue() {
   if (IsRollbackUsed()) {  // FData is the value from before the changes
     if (!FOldNeedsRead) return;

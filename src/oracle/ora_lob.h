@@ -4,6 +4,8 @@
 // read goes to the server (not cached). Changes stay in memory until WriteLob.
 #pragma once
 
+#include <functional>
+
 #include "oracle/oracle_home.h"
 #include "oranet/net_descriptors.h"
 #include "recordstore/compressed_blob.h"
@@ -31,6 +33,8 @@ class TOraLob : public TCompressedBlob {
   void CreateTemporary(TLobType type);  // an empty one, which the session keeps until it is freed
   void ReadLob();                       // the whole value into memory
   void WriteLob();                      // the value in memory to the server
+  // The text in pieces that end between characters. What is still to be read is not kept.
+  void ReadPieces(const std::function<void(StringView)>& take);
 
   bool Cached() const { return FCached; }
   void SetCached(bool value);  // False forgets what was read

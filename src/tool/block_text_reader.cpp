@@ -1,5 +1,6 @@
 #include "tool/block_text_reader.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/text.h"
@@ -8,6 +9,25 @@ namespace tervak {
 namespace {
 
 constexpr size_t kBlock = 4 << 20;
+
+// Where the quote stands that ends a quoted text, from `from` on; doubled ones are part of the text. Without
+// one, npos, and the search goes on at `from` when there is more text.
+size_t FindEndOfQuotes(AnsiView text, size_t& from, AnsiView quote, bool last) {
+  for (;;) {
+    const size_t at = text.find(quote, from);
+    if (at == AnsiView::npos) {
+      from = std::max(from, text.size() - std::min(text.size(), quote.size() - 1));
+      return at;
+    }
+    const AnsiView behind = text.substr(at + quote.size(), quote.size());
+    if (behind.size() < quote.size() && !last) {
+      from = at;
+      return AnsiView::npos;
+    }
+    if (behind != quote) return at;
+    from = at + 2 * quote.size();
+  }
+}
 
 }  // namespace
 
@@ -20,20 +40,26 @@ TBlockTextReader::TBlockTextReader(const String& name, std::optional<TFileEncodi
   if (FUnit == 2 && (head.starts_with("\xFF\xFE") || head.starts_with("\xFE\xFF"))) FStart = 2;
 }
 
-// Moves the unread rest to the front and reads a block behind it. False when nothing was added.
-bool TBlockTextReader::Fill() {
-  if (FEndOfFile) return false;
-  std::memmove(FBuffer.data(), FBuffer.data() + FStart, FEnd - FStart);
-  FEnd -= FStart;
-  FStart = 0;
+// Moves the present line and the unread rest to the front and reads a block behind them.
+void TBlockTextReader::Fill() {
+  if (BeforeRead) BeforeRead();
+  std::memmove(FBuffer.data(), FBuffer.data() + FLine, FEnd - FLine);
+  FEnd -= FLine;
+  FStart -= FLine;
+  FLine = 0;
   if (FBuffer.size() < FEnd + kBlock) FBuffer.resize(FEnd + kBlock);
-  size_t n = FFile.Read(FBuffer.data() + FEnd, kBlock);
+  const size_t n = FFile.Read(FBuffer.data() + FEnd, kBlock);
   FEnd += n;
   FEndOfFile = n < kBlock;
-  return n > 0;
 }
 
 bool TBlockTextReader::NextBytes(AnsiView& line) {
+  FLine = FStart;
+  return FindLineEnd(line);
+}
+
+// Of the line from FLine on, which ends behind FStart.
+bool TBlockTextReader::FindLineEnd(AnsiView& line) {
   // The unit at p is a line feed or carriage return: its one non-zero byte stands where the encoding puts it.
   const size_t low = FEncoding == TFileEncoding::UnicodeBigEndian ? 1 : 0;
   auto unitIs = [&](size_t p, char c) {
@@ -43,8 +69,8 @@ bool TBlockTextReader::NextBytes(AnsiView& line) {
   for (;;) {
     size_t p = FStart + seen;
     if (FUnit == 1) {
+      const size_t from = p;
       p = std::min(FBuffer.find('\n', p), FEnd);
-      const size_t from = FStart + seen;
       if (const void* found = std::memchr(FBuffer.data() + from, '\r', p - from))
         p = static_cast<size_t>(static_cast<const char*>(found) - FBuffer.data());
     } else {
@@ -57,12 +83,52 @@ bool TBlockTextReader::NextBytes(AnsiView& line) {
       continue;
     }
     if (FStart + FUnit > FEnd) return false;
-    line = AnsiView(FBuffer).substr(FStart, p - FStart);
+    line = AnsiView(FBuffer).substr(FLine, p - FLine);
     FStart = p + FUnit <= FEnd ? p + FUnit : FEnd;
     if (complete && unitIs(p, '\r') && unitIs(p + FUnit, '\n')) FStart += FUnit;
     ++LineNo;
     return true;
   }
+}
+
+bool TBlockTextReader::NextInQuotes(AnsiView& line, AnsiView quote) {
+  const size_t length = line.size();
+  size_t from = FStart - FLine;
+  bool ends = false;  // somewhere in the file
+  for (;;) {
+    const AnsiView text = AnsiView(FBuffer).substr(FLine, FEnd - FLine);
+    const size_t end = FindEndOfQuotes(text, from, quote, FEndOfFile);
+    if (end != AnsiView::npos) {
+      const size_t taken = FStart;
+      FStart = FLine + end;
+      LineNo += std::count(FBuffer.data() + taken, FBuffer.data() + FStart, '\n');
+      return FindLineEnd(line);
+    }
+    if (!FEndOfFile && !ends) ends = EndsBehind(AnsiString(text.substr(from)), quote);
+    if (!ends) {
+      line = text.substr(0, length);
+      return false;
+    }
+    Fill();
+  }
+}
+
+// The file from its present place on ends the quoted text that has come to `text`.
+bool TBlockTextReader::EndsBehind(AnsiString text, AnsiView quote) {
+  const int64_t position = FFile.Position();
+  bool ends = false;
+  for (bool last = false; !ends && !last;) {
+    const size_t kept = text.size();
+    text.resize(kept + kBlock);
+    const size_t n = FFile.Read(text.data() + kept, kBlock);
+    text.resize(kept + n);
+    last = n < kBlock;
+    size_t from = 0;
+    ends = FindEndOfQuotes(text, from, quote, last) != AnsiView::npos;
+    text.erase(0, from);
+  }
+  FFile.SetPosition(position);
+  return ends;
 }
 
 bool TBlockTextReader::Next() {

@@ -4,6 +4,11 @@
 
 namespace tervak {
 
+String ErrorText(const std::exception& error) {
+  return dynamic_cast<const std::bad_alloc*>(&error) ? u"There is not enough memory."
+                                                     : FromUtf8(error.what());
+}
+
 void RunCommand(TCommand& command, TLogger& logger, const String& text) {
   command.SetLogger(&logger);
   String message;
@@ -13,10 +18,8 @@ void RunCommand(TCommand& command, TLogger& logger, const String& text) {
       return;
     } catch (const EAbort&) {
       return;
-    } catch (const Exception& e) {
-      message = e.Message();
     } catch (const std::exception& e) {
-      message = FromUtf8(e.what());
+      message = ErrorText(e);
     }
     logger.Log(message);
   } catch (const Exception& e) {  // the log file cannot be written; an echo has come before that

@@ -26,6 +26,8 @@ class TCommand {
   TLogger* FLogger = nullptr;
 };
 
+String ErrorText(const std::exception& error);
+
 // Runs a command to its end. What it does not catch itself is logged here, so that neither the prompt nor a
 // batch run stops; when even logging fails (a full disk), the message goes to the console.
 void RunCommand(TCommand& command, TLogger& logger, const String& text);

@@ -87,6 +87,22 @@ std::vector<TTableName> TDataOperator::GetTableList(const String& owner) {
   return tables;
 }
 
+String TDataOperator::TColumnType::TimeModel(const String& dateModel, const String& timeStampModel) const {
+  if (Type == u"DATE") return dateModel;
+  if (!IsTimeStamp()) return {};
+  String model = timeStampModel;
+  if (HasZone()) return model;
+  const auto endsInZone = [&] {
+    const String end = UpperCase(model.substr(model.size() - std::min<size_t>(model.size(), 3)));
+    return end == u"TZH" || end == u"TZM" || end == u"TZR" || end == u"TZD";
+  };
+  while (endsInZone()) {
+    model.resize(model.size() - 3);
+    while (!model.empty() && (model.back() == u' ' || model.back() == u':')) model.pop_back();
+  }
+  return model;
+}
+
 std::vector<TDataOperator::TColumnType> TDataOperator::GetColumnTypes(const TTableName& table) {
   std::vector<TColumnType> columns;
   Run(u"SELECT COLUMN_NAME,DATA_TYPE FROM SYS.ALL_TAB_COLUMNS WHERE TABLE_NAME=" +

@@ -31,6 +31,12 @@ class TDataOperator {
   std::vector<TTableName> GetTableList(const String& owner);
   struct TColumnType {
     String Name, Type;  // as in the dictionary: "DATE", "TIMESTAMP(6)"
+
+    bool IsTimeStamp() const { return ContainsText(Type, u"TIMESTAMP"); }
+    bool HasZone() const { return ContainsText(Type, u"WITH TIME ZONE"); }
+    // Which of two format models serves the column; "" when it holds no time. A zone at the end of the model is
+    // left out for a column that has none.
+    String TimeModel(const String& dateModel, const String& timeStampModel) const;
   };
   std::vector<TColumnType> GetColumnTypes(const TTableName& table);
 

@@ -2,7 +2,9 @@
 #include <filesystem>
 #include <optional>
 
+#include "common/hex.h"
 #include "runtime/console.h"
+#include "runtime/scoped_value.h"
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
@@ -11,16 +13,60 @@
 namespace tervak {
 namespace {
 
+constexpr StringView kParams[] = {u"delimiter", u"quote",     u"header",     u"schema",          u"table",
+                                  u"query",     u"datafile",  u"dateformat", u"timestampformat", u"badfile",
+                                  u"loadtype",  u"updatekey", u"nullif",     u"errors",          u"buffer"};
+
 enum class TLoadType { Append, Replace, Update };
 
-// Lines that go to the server together; a batch holds no more text than kBatchBytes.
+// Lines that go to the server together, and the memory that their values may take there and back.
 constexpr int kBatchLines = 500;
-constexpr size_t kBatchBytes = 4 << 20;
+constexpr size_t kBatchBytes = 8 << 20;
+
+// How long the values of a batch may be, by the type of their column. A line with a longer one goes alone, and
+// that value as a large object where the column takes one. Binary values come as hexadecimal text.
+struct TLongValues {
+  StringView ColumnType;
+  size_t InBatch;  // bytes of the text
+  TFieldType Alone;
+};
+constexpr TLongValues kLongValues[] = {{u"CLOB", 32767, ftOraClob}, {u"NCLOB", 32767, ftOraClob},
+                                       {u"LONG", 32767, ftMemo},    {u"BLOB", 4000, ftOraBlob},
+                                       {u"LONG RAW", 4000, ftBlob}, {u"", 4000, ftString}};
+
+const TLongValues& LongValuesOf(const String& columnType) {
+  for (const TLongValues& row : kLongValues)
+    if (row.ColumnType == columnType) return row;
+  return *std::prev(std::end(kLongValues));
+}
+
+// How the file writes the times of a column that has no format. Unload writes 2024-01-31[ 13:14:15[.123]], with
+// " +02:00" behind it where the column has a zone; what does not look so is left to the server.
+enum class TTimeForm { Servers, Unloaded, UnloadedWithZone };
+
+TTimeForm TimeFormOf(AnsiView text) {
+  constexpr AnsiView model = "0000-00-00";
+  for (size_t i = 0; i < model.size(); ++i)
+    if (i >= text.size() || (model[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9'))
+      return TTimeForm::Servers;
+  text.remove_prefix(model.size());
+  if (!text.empty() && text[0] != ' ') return TTimeForm::Servers;
+  return text.find_first_of("+-") == AnsiView::npos ? TTimeForm::Unloaded : TTimeForm::UnloadedWithZone;
+}
+
+Bytes BytesFromHex(AnsiView text) {
+  const auto isDigit = [](char c) { return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'f'); };
+  if (text.size() % 2 || !std::all_of(text.begin(), text.end(), isDigit))
+    throw Exception(u"The value of a binary column is not hexadecimal text.");
+  Bytes bytes(text.size() / 2);
+  HexToBin(text, bytes.data(), bytes.size());
+  return bytes;
+}
 
 // Loads the lines of a text file into a table through one prepared statement.
 //
 // Lines are sent in batches. The server stops at the first line that it refuses; that line is put aside and
-// the batch goes on behind it. Lines that replace others by key are sent one by one.
+// the batch goes on behind it. Lines that replace others by key, or hold a very long value, go one by one.
 class TSqlLoader {
  public:
   TSqlLoader(TCommand& command, const TTaskParams& params)
@@ -38,22 +84,28 @@ class TSqlLoader {
     FBadFile = params.Value(u"badfile");
     FDateFormat = params.Value(u"dateformat");
     FTimestampFormat = params.Value(u"timestampformat");
-    FNullIf = params.Value(u"nullif");
-    if (FNullIf.empty()) FNullIf = u"(null)";
-    if (AnsiSameText(FNullIf, u"blanks")) FNullIf.clear();
+    String null = params.Value(u"nullif");
+    if (null.empty()) null = u"(null)";
+    if (AnsiSameText(null, u"blanks")) null.clear();
+    FNullText = WideToAnsi(null);
+    FNullTextLower = WideToAnsi(AnsiLowerCase(null));
     FMaxErrors = params.Number(u"errors", 50);
     FBuffer = std::max(params.Number(u"buffer", 1000), 1);
+    FBatchSize = FLoadType == TLoadType::Update ? 1 : std::min(kBatchLines, FBuffer);
   }
 
   bool Run();
 
  private:
   struct TColumn {
-    String Name, Type;  // the type as in the dictionary; "" when it is not known there
-    String Sql;         // the name in statements
-    String Bind;        // the name of its parameter
+    TDataOperator::TColumnType Known;  // its type is "" when the dictionary does not tell
+    String Sql;                        // the name in statements
+    String Bind;                       // the name of its parameter
+    TLongValues Long;
+    bool GuessTime;  // it holds times, and no format is given
+    TTimeForm TimeForm = TTimeForm::Servers;
+    size_t Room = 32;  // bytes that a value has in the batch
     TDAParam* Param = nullptr;
-    size_t Longest = 0;  // bytes of the longest value so far; sizes the server's view of the parameter
   };
 
   static AnsiString FirstCharacter(const String& text) {
@@ -62,17 +114,28 @@ class TSqlLoader {
   }
 
   void ReadColumns();
+  String TableSql() const { return FTable.Sql(FData.Connection.Username()); }
+  String ValueSql(const TColumn& column) const;
   String InsertSql() const;
   String UpdateSql() const;
-  void DeleteAll();
   void Prepare();
+
   bool LoadLines();
-  bool TooManyErrors() const { return FMaxErrors > 0 && FErrors > FMaxErrors; }
-  void AddToBatch(AnsiView line);
+  bool ReadRecord(TBlockTextReader& reader, AnsiView& line);
+  void Add(AnsiView line);
+  bool IsFaulty(AnsiView line);
   void SendBatch();
+  void SendAlone(AnsiView line);
+  void Commit();
+  // "" for what stands for a null
+  AnsiView ValueOf(AnsiView field) const {
+    return field == FNullText || field == FNullTextLower ? AnsiView() : field;
+  }
+
+  bool TooManyErrors() const { return FMaxErrors > 0 && FErrors > FMaxErrors; }
+  static String Shown(AnsiView line);
   void Report(const String& message);  // in the middle of the load
   void Reject(AnsiView line, const String& error);
-  void Commit();
 
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
@@ -80,49 +143,69 @@ class TSqlLoader {
   TLoadType FLoadType;
   TLineSplitter FSplitter;
   bool FHeader;
-  String FDataFile, FBadFile, FUpdateKey, FDateFormat, FTimestampFormat, FNullIf;
+  String FDataFile, FBadFile, FUpdateKey, FDateFormat, FTimestampFormat;
   AnsiString FNullText, FNullTextLower;
   int FMaxErrors, FBuffer;
 
   std::vector<TColumn> FColumns;
+  String FSql;
   int FBatchSize;
-  std::vector<AnsiString> FBatch;  // the lines that wait in the parameters
-  int FWaiting = 0;
-  size_t FLongestLine = 0;  // of those
+  std::vector<AnsiView> FBatch;  // the lines that wait in the parameters
+  int FWaiting = 0;              // of them
+  Made<TUniQuery> FAlone;        // for the lines that go alone
+  String FAloneSql;
   std::optional<TProgress> FProgress;
+  int64_t FLineNo = 0;  // of the last one read, without the header
   int FErrors = 0;
   int64_t FInserted = 0, FCommitted = 0;  // lines
   bool FCommitting = false;
 };
 
+// --- Statements
+
 void TSqlLoader::ReadColumns() {
   const std::vector<TDataOperator::TColumnType> known = FData.GetColumnTypes(FTable);
+  const auto add = [&](const TDataOperator::TColumnType& column, const String& sql) {
+    const String bind = sql == column.Name ? sql : Format(u"P%d", FColumns.size() + 1);
+    const bool isTime = column.Type == u"DATE" || column.IsTimeStamp();
+    const bool hasModel = !column.TimeModel(FDateFormat, FTimestampFormat).empty();
+    FColumns.push_back({column, sql, bind, LongValuesOf(column.Type), isTime && !hasModel});
+  };
   if (!FHeader) {
-    for (auto& column : known) FColumns.push_back({column.Name, column.Type, SqlName(column.Name), {}});
+    for (auto& column : known) add(column, SqlName(column.Name));
     if (known.empty()) throw EDatabaseError(u"Table " + FTable.Sql() + u" has no columns that you can see.");
-  } else {
-    const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
-    const AnsiString line = header.empty() ? AnsiString() : WideToAnsi(header[0]);
-    const std::vector<AnsiView>& names = FSplitter.Split(line);
-    if (names.empty()) throw Exception(u"The first line of the file holds no column names.");
-    for (const AnsiView name : names) {
-      TColumn column{AnsiToWide(name), {}, SqlIdentifier(AnsiToWide(name)), {}};
-      auto found = std::find_if(known.begin(), known.end(),
-                                [&](auto& k) { return AnsiSameText(k.Name, column.Name); });
-      if (found != known.end()) {
-        column.Type = found->Type;
-        if (SqlName(found->Name) != found->Name) column.Sql = SqlName(found->Name);
-      } else if (!known.empty()) {
-        throw EDatabaseError(u"Table " + FTable.Sql() + u" has no column \"" + column.Name + u"\".");
-      }
-      FColumns.push_back(std::move(column));
-    }
+    return;
   }
-  int number = 0;
-  for (TColumn& column : FColumns) {
-    ++number;
-    column.Bind = column.Sql == column.Name ? column.Name : Format(u"P%d", number);
+  const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
+  const AnsiString line = header.empty() ? AnsiString() : WideToAnsi(header[0]);
+  for (const AnsiView field : FSplitter.Split(line)) {
+    const String name = AnsiToWide(field);
+    auto found =
+        std::find_if(known.begin(), known.end(), [&](auto& k) { return AnsiSameText(k.Name, name); });
+    if (found == known.end() && !known.empty())
+      throw EDatabaseError(u"Table " + FTable.Sql() + u" has no column \"" + name + u"\".");
+    const bool special = found != known.end() && SqlName(found->Name) != found->Name;
+    add({name, found == known.end() ? String() : found->Type},
+        special ? SqlName(found->Name) : SqlIdentifier(name));
   }
+  if (FColumns.empty()) throw Exception(u"The first line of the file holds no column names.");
+}
+
+String TSqlLoader::ValueSql(const TColumn& column) const {
+  const String bind = u":" + column.Bind;
+  const bool isDate = column.Known.Type == u"DATE";
+  String model = column.Known.TimeModel(FDateFormat, FTimestampFormat);
+  bool zone = column.Known.HasZone();
+  if (model.empty() && column.TimeForm != TTimeForm::Servers) {
+    zone = column.TimeForm == TTimeForm::UnloadedWithZone;
+    model = isDate ? u"YYYY-MM-DD HH24:MI:SS" : u"YYYY-MM-DD HH24:MI:SS.FF";
+    if (zone) model += u" TZH:TZM";
+  }
+  if (model.empty()) return bind;
+  return (isDate ? u"to_date("
+          : zone ? u"to_timestamp_tz("
+                 : u"to_timestamp(") +
+         bind + u"," + SqlLiteral(model) + u")";
 }
 
 String TSqlLoader::InsertSql() const {
@@ -130,25 +213,17 @@ String TSqlLoader::InsertSql() const {
   for (const TColumn& column : FColumns) {
     if (!names.empty()) names += u',', values += u',';
     names += column.Sql;
-    const String bind = u":" + column.Bind;
-    if (column.Type == u"DATE" && !FDateFormat.empty())
-      values += u"to_date(" + bind + u"," + SqlLiteral(FDateFormat) + u")";
-    else if (ContainsText(column.Type, u"TIMESTAMP") && !FTimestampFormat.empty())
-      values += (ContainsText(column.Type, u"WITH TIME ZONE") ? u"to_timestamp_tz(" : u"to_timestamp(") +
-                bind + u"," + SqlLiteral(FTimestampFormat) + u")";
-    else
-      values += bind;
+    values += ValueSql(column);
   }
-  return u"insert into " + FTable.Sql(FData.Connection.Username()) + u" (" + names + u") \r\n  Values (" +
-         values + u") ";
+  return u"insert into " + TableSql() + u" (" + names + u") \r\n  Values (" + values + u") ";
 }
 
 // Every line takes the place of the rows that carry its key.
 String TSqlLoader::UpdateSql() const {
   for (const TColumn& column : FColumns)
-    if (AnsiSameText(column.Name, FUpdateKey))
-      return u"begin \r\ndelete from " + FTable.Sql(FData.Connection.Username()) + u" where " + column.Sql +
-             u"=:" + column.Bind + u";\r\n" + InsertSql() + u";\r\nend;";
+    if (AnsiSameText(column.Known.Name, FUpdateKey))
+      return u"begin \r\ndelete from " + TableSql() + u" where " + column.Sql + u"=" + ValueSql(column) +
+             u";\r\n" + InsertSql() + u";\r\nend;";
   throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
 }
 
@@ -156,9 +231,9 @@ void TSqlLoader::Prepare() {
   TUniQuery& query = FData.Query;
   query.Close();
   query.SetAutoCommit(false);  // else a batch that fails takes all of its lines back
-  query.SetSQL(FLoadType == TLoadType::Update ? UpdateSql() : InsertSql());
+  FSql = FLoadType == TLoadType::Update ? UpdateSql() : InsertSql();
+  query.SetSQL(FSql);
   query.Prepare();
-  FBatchSize = FLoadType == TLoadType::Update ? 1 : std::min(kBatchLines, FBuffer);
   FBatch.resize(static_cast<size_t>(FBatchSize));
   for (TColumn& column : FColumns) {
     column.Param = &query.ParamByName(column.Bind);
@@ -167,6 +242,8 @@ void TSqlLoader::Prepare() {
     column.Param->SetArraySize(FBatchSize);
   }
 }
+
+// --- The load
 
 void TSqlLoader::Commit() {
   FCommitting = true;
@@ -177,29 +254,29 @@ void TSqlLoader::Commit() {
 
 bool TSqlLoader::Run() {
   FCommand.GetLogger()->SetEcho(true);
-  FNullText = WideToAnsi(FNullIf);
-  FNullTextLower = WideToAnsi(AnsiLowerCase(FNullIf));
   const auto report =
       [&](const String& message) {  // on the console, even when the log file cannot be written
         Quietly([&] { FCommand.Log(message); });
       };
   bool loaded = false;
   try {
-    loaded = LoadLines();
-  } catch (const Exception& e) {
-    Quietly([&] {
-      if (FData.Connection.GetInTransaction()) FData.Connection.Rollback();
+    const Finally restore([&] {
+      Quietly([&] {
+        if (FData.Connection.GetInTransaction()) FData.Connection.Rollback();
+      });
+      Quietly([&] { FData.Query.Close(); });
+      Quietly([&] { FData.Query.SetAutoCommit(true); });
     });
+    loaded = LoadLines();
+  } catch (const std::exception& e) {
     FProgress.reset();
-    report(e.Message());
+    report(ErrorText(e));
     // A server that is lost before it answers may have committed.
     const bool doubtful = FCommitting && !FData.Connected();
     if (FInserted > 0)
       report(Format(u"%d records %s taken back, %d had been committed.", FInserted - FCommitted,
                     doubtful ? u"may have been" : u"were", FCommitted));
   }
-  FData.Query.Close();
-  FData.Query.SetAutoCommit(true);
   report(loaded ? u"Load succeeded." : u"Load failed.");
   return loaded;
 }
@@ -209,80 +286,112 @@ bool TSqlLoader::Run() {
 bool TSqlLoader::LoadLines() {
   ReadColumns();
   TBlockTextReader reader(FDataFile, TFileEncoding::Ansi);
+  reader.BeforeRead = [&] { SendBatch(); };
   if (std::error_code none; std::filesystem::is_regular_file(ToUtf8(FBadFile), none))  // no device
     DeleteFile(FBadFile);
   const int skipped = FHeader ? 1 : 0;
   FProgress.emplace(GetFileLineCount(FDataFile).LineCount - skipped);
   FData.Connection.StartTransaction();
-  if (FLoadType == TLoadType::Replace) FData.Run(u"delete from " + FTable.Sql(FData.Connection.Username()));
+  if (FLoadType == TLoadType::Replace) FData.Run(u"delete from " + TableSql());
   Prepare();
 
   AnsiView line;
   int64_t done = 0;
   if (FHeader) reader.NextBytes(line);
-  while (!TooManyErrors() && reader.NextBytes(line)) {
-    ++done;
-    AddToBatch(line);
-    if (FWaiting < FBatchSize && done % FBuffer != 0) continue;
+  while (!TooManyErrors() && ReadRecord(reader, line)) {
+    FLineNo = reader.LineNo - skipped;
+    Add(line);
+    if (++done % FBuffer != 0) continue;
     SendBatch();
-    FProgress->Step(done);
-    if (done % FBuffer == 0 && !TooManyErrors()) {
-      Commit();
-      FData.Connection.StartTransaction();
-    }
+    if (TooManyErrors()) break;
+    Commit();
+    FData.Connection.StartTransaction();
   }
   SendBatch();
   const int64_t tried = FInserted + FErrors;  // lines of the last batch may be left
   const bool complete = !TooManyErrors() || (tried == done && !reader.NextBytes(line));
   if (!complete) Report(u"Maxinum error count exceeded.");
-  FProgress->Finish(tried);
-  if (FLoadType == TLoadType::Replace && FInserted == 0 && FErrors > 0) {
-    FData.Connection.Rollback();
+  FProgress->Finish(complete ? FLineNo : tried);
+  const bool nothing = FInserted == 0 && FErrors > 0;
+  if (FLoadType == TLoadType::Replace && nothing) {
     FCommand.Log(u"No record could be loaded; the table is as it was.");
     return false;
   }
   Commit();
   FCommand.Log(Format(u"%d records", tried));
-  return complete;
+  if (FErrors > 0) FCommand.Log(Format(u"%d of them rejected", FErrors));
+  return complete && !nothing;
 }
 
-void TSqlLoader::AddToBatch(AnsiView line) {
-  const std::vector<AnsiView>& fields = FSplitter.Split(line);
-  if (fields.size() < FColumns.size()) {
-    SendBatch();
-    if (TooManyErrors()) return;
-    Report(u"Field data is not enough:  " + AnsiToWide(line));
-    ++FErrors;
-    return;
-  }
-  if (!IsValidAnsi(line)) {
-    SendBatch();
-    if (!TooManyErrors()) Reject(line, u"The line is not valid text in the system's code page.");
-    return;
-  }
-  const size_t longest = std::max(FLongestLine, line.size());
-  if (longest * static_cast<size_t>(FWaiting + 1) > kBatchBytes) SendBatch();
-  FLongestLine = std::max(FLongestLine, line.size());
+// A line, and those behind it that a value in quotes goes on in.
+bool TSqlLoader::ReadRecord(TBlockTextReader& reader, AnsiView& line) {
+  if (!reader.NextBytes(line)) return false;
+  FSplitter.Split(line);
+  while (FSplitter.IsOpen() && reader.NextInQuotes(line, FSplitter.Quote())) FSplitter.Split(line);
+  return true;
+}
+
+void TSqlLoader::Add(AnsiView line) {
+  if (IsFaulty(line)) return;
+  const std::vector<AnsiView>& fields = FSplitter.Fields();
+  bool grown = false, changed = false, alone = false;
   for (size_t i = 0; i < FColumns.size(); ++i) {
-    AnsiView field = fields[i];
-    if (field == FNullText || field == FNullTextLower) field = {};
-    FColumns[i].Longest = std::max(FColumns[i].Longest, field.size());
-    FColumns[i].Param->Values(FWaiting).SetAsAnsiString(field);
+    TColumn& column = FColumns[i];
+    const AnsiView value = ValueOf(fields[i]);
+    if (value.size() > column.Long.InBatch) {
+      alone = true;
+    } else if (value.size() > column.Room) {
+      column.Room = std::min(std::bit_ceil(value.size()), column.Long.InBatch);
+      grown = true;
+    }
+    if (!column.GuessTime || value.empty()) continue;
+    const TTimeForm form = TimeFormOf(value);
+    changed |= form != column.TimeForm;
+    column.TimeForm = form;
   }
+  if (grown) {
+    size_t bytes = 0;
+    for (const TColumn& column : FColumns) bytes += column.Room;
+    const int most = static_cast<int>(std::max<size_t>(kBatchBytes / bytes, 1));
+    changed |= most < FBatchSize;
+    FBatchSize = std::min(FBatchSize, most);
+  }
+  if (changed || alone) SendBatch();
+  if (TooManyErrors()) return;
+  if (changed) Prepare();
+  if (alone) return SendAlone(line);
+  for (size_t i = 0; i < FColumns.size(); ++i)
+    FColumns[i].Param->Values(FWaiting).SetAsAnsiString(ValueOf(fields[i]));
   FBatch[static_cast<size_t>(FWaiting++)] = line;
+  if (FWaiting == FBatchSize) SendBatch();
+}
+
+// Rejects a line that cannot go to the server.
+bool TSqlLoader::IsFaulty(AnsiView line) {
+  const bool tooShort = FSplitter.Fields().size() < FColumns.size();
+  if (!FSplitter.IsOpen() && !tooShort && IsValidAnsi(line)) return false;
+  SendBatch();  // errors are told in the order of the lines
+  if (TooManyErrors()) return true;
+  if (FSplitter.IsOpen()) {
+    Reject(line, Format(u"The quotes that open in line %d are never closed.", FLineNo + FHeader));
+  } else if (tooShort) {
+    Report(u"Field data is not enough:  " + Shown(line));
+    ++FErrors;
+  } else {
+    Reject(line, u"The line is not valid text in the system's code page.");
+  }
+  return true;
 }
 
 void TSqlLoader::SendBatch() {
   const int lines = std::exchange(FWaiting, 0);
-  FLongestLine = 0;
-  for (TColumn& column : FColumns)
-    if (column.Longest > static_cast<size_t>(column.Param->Size))
-      column.Param->Size = static_cast<int>(std::bit_ceil(std::max<size_t>(column.Longest, 32)));
+  if (lines == 0) return;
+  for (TColumn& column : FColumns) column.Param->Size = static_cast<int>(column.Room);
   for (int next = 0; next < lines && !TooManyErrors();) {
     try {
       FData.Query.ExecuteIters(lines - next, next);
       FInserted += lines - next;
-      return;
+      break;
     } catch (const Exception& e) {
       if (!FData.Connected()) throw;
       const int taken =
@@ -292,6 +401,45 @@ void TSqlLoader::SendBatch() {
       Reject(FBatch[static_cast<size_t>(next++)], e.Message());
     }
   }
+  FProgress->Step(FLineNo);
+}
+
+void TSqlLoader::SendAlone(AnsiView line) {
+  if (FAloneSql != FSql) {
+    FAlone.SetConnection(&FData.Connection);
+    FAlone.SetAutoCommit(false);
+    FAlone.SetSQL(FAloneSql = FSql);
+  }
+  try {
+    for (size_t i = 0; i < FColumns.size(); ++i) {
+      const TColumn& column = FColumns[i];
+      const AnsiView value = ValueOf(FSplitter.Fields()[i]);
+      const TFieldType type = value.size() > column.Long.InBatch ? column.Long.Alone : ftString;
+      TDAParam& param = FAlone.ParamByName(column.Bind);
+      param.ParamType = ptInput;
+      param.SetDataType(type);
+      if (type == ftBlob || type == ftOraBlob)
+        param.SetAsBytes(BytesFromHex(value));
+      else
+        param.SetAsAnsiString(value);
+    }
+    FAlone.Execute();
+    ++FInserted;
+  } catch (const Exception& e) {
+    if (!FData.Connected()) throw;
+    Reject(line, e.Message());
+  }
+  for (const TColumn& column : FColumns) FAlone.ParamByName(column.Bind).Clear();
+  FProgress->Step(FLineNo);
+}
+
+// --- Messages
+
+// A line as messages show it.
+String TSqlLoader::Shown(AnsiView line) {
+  constexpr size_t kMost = 64 << 10;
+  if (line.size() <= kMost) return AnsiToWide(line);
+  return AnsiToWide(line.substr(0, AnsiCut(line, kMost))) + Format(u"... (%d bytes)", line.size());
 }
 
 void TSqlLoader::Report(const String& message) {
@@ -301,8 +449,8 @@ void TSqlLoader::Report(const String& message) {
 
 void TSqlLoader::Reject(AnsiView line, const String& error) {
   ++FErrors;
-  Report(u"sql  : " + FData.Query.GetFinalSQL());
-  FCommand.Log(u"data : " + AnsiToWide(line));
+  Report(u"sql  : " + FSql);
+  FCommand.Log(u"data : " + Shown(line));
   FCommand.Log(u"error: " + error);
   if (FBadFile.empty()) return;
   TFileStream file(FBadFile, TFileMode::Append);
@@ -310,12 +458,15 @@ void TSqlLoader::Reject(AnsiView line, const String& error) {
   file.WriteExact("\r\n", 2);
 }
 
+bool IsSameFile(const String& a, const String& b) {
+  std::error_code none;
+  return !a.empty() && std::filesystem::equivalent(ToUtf8(a), ToUtf8(b), none);
+}
+
 }  // namespace
 
 void TLoadCmd::Execute(const String& text) {
-  const TTaskParams params(*this, text,
-                           u"log,userid,mode,task,quit,delimiter,quote,header,schema,table,query,dateformat,"
-                           u"timestampformat,datafile,badfile,loadtype,updatekey,nullif,errors,buffer");
+  const TTaskParams params(*this, text, kParams);
   if (!TDataOperator::GetInstance().Connected()) return Log(u"Please logon before load data.");
   if (params.Lower(u"loadtype") == u"update" &&
       !params.Require({{u"updatekey", u"Please set \"updatekey\"."}}))
@@ -323,6 +474,8 @@ void TLoadCmd::Execute(const String& text) {
   if (!params.Require({{u"table", u"Please set table."}, {u"datafile", u"Please set datafile."}})) return;
   if (!FileExists(params.Value(u"datafile"))) return Log(params.Value(u"datafile") + u" not exists.");
   if (!params.Require({{u"delimiter", u"Please set delimiter."}})) return;
+  if (IsSameFile(params.Value(u"badfile"), params.Value(u"datafile")))
+    return Log(u"badfile is the data file itself.");
   Log(u"Load (" + params.Value(u"table") + u") ......");
   LogElapsed(*this, [&] { TSqlLoader(*this, params).Run(); });
 }

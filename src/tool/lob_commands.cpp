@@ -1,4 +1,5 @@
 // Values of one large-object column as files: a row each.
+#include "common/encoding.h"
 #include "runtime/console.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
@@ -9,6 +10,11 @@
 
 namespace tervak {
 namespace {
+
+constexpr StringView kExportParams[] = {u"buffer",   u"schema", u"table",   u"lobfield", u"namefield",
+                                        u"extfield", u"folder", u"fileext", u"where",    u"countpersub"};
+constexpr StringView kImportParams[] = {u"schema", u"table",   u"lobfield",   u"namefield",
+                                        u"folder", u"fileext", u"importtype", u"recursive"};
 
 String SubFolder(const String& folder, int64_t written, int size) {
   return folder + Format(u"/%d-%d", written + 1, written + size);
@@ -109,7 +115,7 @@ class TLobImporter {
         FQuery.ParamByName(u"name_value").SetAsString(name.substr(0, dot));
         TDAParam& lob = FQuery.ParamByName(u"lob_value");
         lob.ParamType = ptInput;
-        lob.LoadFromFile(path, FLobType);
+        LoadValue(lob, path);
         FQuery.Execute();
       } catch (const Exception& e) {
         FCommand.Log(path + u" can not import: " + e.Message());
@@ -125,6 +131,23 @@ class TLobImporter {
       });
   }
 
+  void LoadValue(TDAParam& lob, const String& path) {
+    if (FLobType == ftBlob || FLobType == ftOraBlob) return lob.LoadFromFile(path, FLobType);
+    TMemoryStream file;
+    file.LoadFromFile(path);
+    const std::span<const uint8_t> bytes = file.Data();
+    lob.SetDataType(FLobType);
+    if (const TFileEncoding marked = EncodingFromBom(path);
+        marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian) {
+      const Encoding& encoding =
+          marked == TFileEncoding::Unicode ? Encoding::Unicode() : Encoding::BigEndianUnicode();
+      return lob.SetAsWideString(encoding.GetString(bytes.subspan(2)));
+    }
+    const AnsiView text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (!IsValidAnsi(text)) throw Exception(u"not valid text in the system's code page");
+    lob.SetAsAnsiString(text);
+  }
+
   TCommand& FCommand;
   Made<TUniQuery> FQuery;
   TFieldType FLobType;
@@ -136,10 +159,7 @@ class TLobImporter {
 }  // namespace
 
 void TLobExportCmd::Execute(const String& text) {
-  const TTaskParams params(
-      *this, text,
-      u"log,userid,mode,task,quit,buffer,schema,table,lobfield,namefield,extfield,folder,fileext,"
-      u"where,countpersub");
+  const TTaskParams params(*this, text, kExportParams);
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before export lob data.");
   if (!params.Require({{u"table", u"Please set table."},
@@ -150,10 +170,7 @@ void TLobExportCmd::Execute(const String& text) {
 }
 
 void TLobImportCmd::Execute(const String& text) {
-  const TTaskParams params(
-      *this, text,
-      u"log,userid,mode,task,quit,schema,table,lobfield,namefield,folder,fileext,importtype,"
-      u"recursive");
+  const TTaskParams params(*this, text, kImportParams);
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before import lob data.");
   if (!params.Require({{u"table", u"Please set table."},
@@ -161,7 +178,9 @@ void TLobImportCmd::Execute(const String& text) {
                        {u"namefield", u"Please set namefield."},
                        {u"folder", u"Please set folder."}}))
     return;
-  LogElapsed(*this, [&] { TLobImporter(*this, params, data).Run(params.Value(u"folder")); });
+  const String folder = params.Value(u"folder");
+  if (!DirectoryExists(folder)) return Log(u"Folder " + folder + u" not exist.");
+  LogElapsed(*this, [&] { TLobImporter(*this, params, data).Run(folder); });
 }
 
 }  // namespace tervak

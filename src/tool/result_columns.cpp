@@ -83,6 +83,15 @@ void TResultColumn::ReadText(String& into) {
   }
 }
 
+void TResultColumn::ReadPieces(const std::function<void(StringView)>& take) {
+  if (FField->IsNull()) return;
+  auto& dataSet = static_cast<TUniQuery&>(*FField->DataSet());
+  if (auto* lob = dynamic_cast<TOraLob*>(dataSet.GetBlob(*FField))) return lob->ReadPieces(take);
+  String text;
+  ReadText(text);
+  take(text);
+}
+
 void ForgetLob(TField& field) {
   auto& dataSet = static_cast<TUniQuery&>(*field.DataSet());
   if (auto* lob = dynamic_cast<TOraLob*>(dataSet.GetBlob(field))) lob->ForgetValue();

@@ -1,6 +1,8 @@
 // The columns of an open query as the tool prints and writes them: no digit of a value is lost.
 #pragma once
 
+#include <functional>
+
 #include "universal/dataset.h"
 
 namespace tervak {
@@ -16,6 +18,8 @@ class TResultColumn {
   int Size() const { return FSize; }     // characters of a text, else 0
   int Width() const { return FWidth; }   // least width of a value; 0 = that of the name
   void ReadText(String& into);           // "" for a null
+  // The text of a large value in pieces that end between characters; it is not kept.
+  void ReadPieces(const std::function<void(StringView)>& take);
 
  private:
   enum class TForm : uint8_t { AsItIs, Lob, Number, Single, Double, TimeStamp };

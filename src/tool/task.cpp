@@ -6,15 +6,31 @@
 
 namespace tervak {
 
-TTaskParams::TTaskParams(TCommand& command, const String& text, StringView validNames) : FCommand(command) {
-  const std::vector<String> valid = SplitDelimitedText(validNames, u',', u'"');
+namespace {
+
+// Of the program; a task does not read them.
+constexpr StringView kProgramParams[] = {u"log", u"userid", u"mode", u"task", u"quit", u"prompt"};
+
+bool IsAmong(StringView name, TTaskParams::TNames names) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+}  // namespace
+
+TTaskParams::TTaskParams(TCommand& command, const String& text, TNames names)
+    : FCommand(command), FNames(names) {
   const std::vector<String> tokens = SplitTokens(text);
   for (size_t i = 1; i < tokens.size(); ++i) {
-    const String name = SubstrBefore(tokens[i], u"=");
-    if (std::find(valid.begin(), valid.end(), LowerCase(name)) == valid.end())
+    const String name = SubstrBefore(tokens[i], u"="), lower = LowerCase(name);
+    if (!IsAmong(lower, names) && !IsAmong(lower, kProgramParams))
       command.Log(name + u" is not a valid parameter");
     FParams.Add(tokens[i]);
   }
+}
+
+String TTaskParams::Value(StringView name) const {
+  Assert(IsAmong(name, FNames), "The task does not declare this parameter");
+  return Trim(FParams.Value(name));
 }
 
 bool TTaskParams::Require(std::initializer_list<std::pair<StringView, StringView>> namesAndMessages) const {
@@ -43,11 +59,14 @@ void TProgress::Advance(int64_t done) {
   const int percent = Percent(done, FTotal);
   FNextDone = done + std::max<int64_t>(FTotal / 200, 1);
   if (percent <= FPercent) return;
+  // One step may stand for many: a load sends lines by the hundred.
+  const int64_t dots = std::min<int64_t>(percent - FPercent, done - FShown);
   FPercent = percent;
+  FShown = done;
   if (TConsole::Get().IsTerminal())
     Draw(done);
   else
-    TConsole::Get().Write(u".");
+    TConsole::Get().Write(String(static_cast<size_t>(dots), u'.'));
   FLineOpen = true;
   TConsole::Get().Flush();
 }

@@ -1,6 +1,8 @@
 // What the four data tasks share: their parameters and their progress display.
 #pragma once
 
+#include <span>
+
 #include "runtime/threads.h"
 #include "tool/command.h"
 
@@ -10,10 +12,12 @@ namespace tervak {
 // program and is skipped. Names compare without case.
 class TTaskParams {
  public:
-  // Logs a warning for every name that is not among the valid ones ("table,datafile,...").
-  TTaskParams(TCommand& command, const String& text, StringView validNames);
+  using TNames = std::span<const StringView>;
 
-  String Value(StringView name) const { return Trim(FParams.Value(name)); }
+  // `names` are the task's own parameters, beside those of the program. Logs a warning for every other one.
+  TTaskParams(TCommand& command, const String& text, TNames names);
+
+  String Value(StringView name) const;  // of one of the task's own
   String Lower(StringView name) const { return AnsiLowerCase(Value(name)); }
   bool Yes(StringView name) const { return Lower(name) == u"y"; }
   int Number(StringView name, int fallback) const { return StrToIntDef(Value(name), fallback); }
@@ -23,13 +27,14 @@ class TTaskParams {
 
  private:
   TCommand& FCommand;
+  TNames FNames;
   TStringList FParams;
 };
 
 String DelimiterText(const String& value);  // "tab" and "whitespace" stand for characters
 String QuoteText(const String& value);      // "chr(34)" too
 
-// The share of work done: a line that is redrawn on a terminal, a dot a step elsewhere.
+// The share of work done: a line that is redrawn on a terminal, a dot for every whole percent elsewhere.
 class TProgress {
  public:
   explicit TProgress(int64_t total);
@@ -49,6 +54,7 @@ class TProgress {
 
   int64_t FTotal;
   int64_t FNextDone;  // where the next whole percent begins
+  int64_t FShown = 0;
   int FPercent = 0;
   bool FLineOpen = false;
   uint32_t FStart;

@@ -89,16 +89,12 @@ std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char
   return fields;
 }
 
-TLineSplitter::TLineSplitter(AnsiView delimiter, AnsiView quote) : FDelimiter(delimiter), FQuote(quote) {
-  for (int c = 0; c < 32; ++c) FStops[c] = c != '\t';
-  if (!delimiter.empty()) FStops[static_cast<uint8_t>(delimiter[0])] = true;
-}
-
 const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
   const char* at = line.data();
-  const char* const end = at + std::min(line.find('\0'), line.size());
+  const char* const end = at + line.size();
   FFields.clear();
   FUnquoted.clear();
+  FOpen = false;
   auto is = [&](const AnsiString& mark) {
     return at < end && !mark.empty() && *at == mark[0] &&
            (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
@@ -111,21 +107,23 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
     if (is(FQuote)) {
       FUnquoted.reserve(line.size());  // so that the fields stay where they are
       const size_t start = FUnquoted.size();
-      for (at += FQuote.size(); at < end; at += FQuote.size()) {
-        const size_t length = std::min(AnsiView(at, end).find(FQuote), static_cast<size_t>(end - at));
+      at += FQuote.size();
+      for (FOpen = true; FOpen;) {
+        const size_t length = AnsiView(at, end).find(FQuote);
+        if (length == AnsiView::npos) {
+          FUnquoted.append(at, end);
+          at = end;
+          break;
+        }
         FUnquoted.append(at, length);
-        at += length;
-        if (at < end) at += FQuote.size();
-        if (!is(FQuote)) break;
-        FUnquoted += FQuote;  // doubled: one of the text
+        at += length + FQuote.size();
+        FOpen = is(FQuote);  // doubled: one of the text
+        if (FOpen) FUnquoted += FQuote, at += FQuote.size();
       }
       FFields.push_back(AnsiView(FUnquoted).substr(start));
     } else {
       const char* const start = at;
-      // A delimiter of several bytes shares its first one with other characters.
-      while (at < end &&
-             (!FStops[static_cast<uint8_t>(*at)] || (static_cast<uint8_t>(*at) > 127 && !is(FDelimiter))))
-        ++at;
+      while (at < end && !is(FDelimiter)) ++at;
       FFields.emplace_back(start, at);
     }
     skip();

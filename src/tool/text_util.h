@@ -24,15 +24,18 @@ std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char
 // one or more bytes.
 class TLineSplitter {
  public:
-  TLineSplitter(AnsiView delimiter, AnsiView quote);
+  TLineSplitter(AnsiView delimiter, AnsiView quote) : FDelimiter(delimiter), FQuote(quote) {}
   // The fields live until the next call, and no longer than the line.
   const std::vector<AnsiView>& Split(AnsiView line);
+  const std::vector<AnsiView>& Fields() const { return FFields; }
+  bool IsOpen() const { return FOpen; }  // the line ended inside the quotes of its last field
+  const AnsiString& Quote() const { return FQuote; }
 
  private:
   AnsiString FDelimiter, FQuote;
-  bool FStops[256] = {};  // first bytes of what ends an unquoted field
   std::vector<AnsiView> FFields;
   AnsiString FUnquoted;  // the text of the quoted ones
+  bool FOpen = false;
 };
 
 bool IsValidAnsi(AnsiView text);  // the bytes are characters of the system's code page

@@ -1,4 +1,5 @@
 #include "runtime/console.h"
+#include "runtime/scoped_value.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
@@ -8,7 +9,20 @@
 namespace tervak {
 namespace {
 
+constexpr StringView kParams[] = {
+    u"delimiter", u"quote",  u"quotestringonly", u"recorddelimiter", u"header",         u"exportclob",
+    u"schema",    u"table",  u"query",           u"sqlfile",         u"script",         u"dateformat",
+    u"datafile",  u"folder", u"buffer",          u"unicode",         u"timestampformat"};
+
 constexpr size_t kBlock = 256 << 10;
+
+// A statement as people keep it: without the ";" or the line "/" that ends it.
+String WithoutEnd(const String& sql) {
+  String text = TrimRight(sql);
+  if (EndsWith(text, u"\n/")) text = TrimRight(text.substr(0, text.size() - 1));
+  if (EndsWith(text, u";")) text.pop_back();
+  return text;
+}
 
 // Where unloaded text goes: a file, in blocks, or the console.
 class TUnloadTarget {
@@ -65,32 +79,40 @@ class TSqlUnloader {
   void UnloadTable(const TTableName& table, const String& dataFile) {
     Unload([&] { return BuildSelectSql(table); }, true, dataFile);
   }
-  void UnloadQuery(const String& sql, bool log, const String& dataFile) {
-    Unload([&] { return sql; }, log, dataFile);
+  void UnloadQuery(const String& sql, const String& dataFile) {
+    Unload([&] { return WithoutEnd(sql); }, true, dataFile);
+  }
+  void UnloadFile(const String& sqlFile, const String& dataFile) {
+    Unload([&] { return WithoutEnd(ReadFileText(sqlFile)); }, false, dataFile);
   }
 
  private:
   template <class F>
   void Unload(F&& getSql, bool log, const String& dataFile) {
     try {
+      const int fetchRows = FData.Query.FetchRows();
+      const Finally restore([&] {
+        Quietly([&] { FData.Query.Close(); });
+        Quietly([&] { FData.Query.SetFetchRows(fetchRows); });
+      });
       const String sql = getSql();
       if (log) FCommand.Log(sql);
       FCommand.GetLogger()->SetEcho(true);
       const int64_t rows = WriteRows(sql, dataFile);
       FCommand.Log(Format(u"Unload succeeded. %d records.", rows));
-    } catch (const Exception& e) {
+    } catch (const std::exception& e) {
       FCommand.GetLogger()->SetEcho(true);
-      FCommand.Log(e.Message());
+      FCommand.Log(ErrorText(e));
       FCommand.Log(u"Unload failed. ");
     }
-    FData.Query.Close();
-    FData.Query.SetFetchRows(25);
   }
 
   String BuildSelectSql(const TTableName& table);
   int64_t GetRecordCount(const String& sql);
   int64_t WriteRows(const String& sql, const String& dataFile);
+  void AppendText(StringView text);  // quotes in it doubled
   void AppendQuoted(StringView text);
+  void AppendLarge(TResultColumn& column, TUnloadTarget& target);
 
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
@@ -102,15 +124,11 @@ class TSqlUnloader {
 
 String TSqlUnloader::BuildSelectSql(const TTableName& table) {
   // Fields hold milliseconds and no zone, so the server writes every time stamp.
-  const String timestamp = FTimestampFormat.empty() ? u"YYYY-MM-DD HH24:MI:SS.FF" : FTimestampFormat;
+  const String timestamp = FTimestampFormat.empty() ? u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM" : FTimestampFormat;
   String items;
   for (auto& column : FData.GetColumnTypes(table)) {
     if (!items.empty()) items += u',';
-    const String name = SqlName(column.Name);
-    String format;
-    if (column.Type == u"DATE") format = FDateFormat;
-    if (ContainsText(column.Type, u"TIMESTAMP")) format = timestamp;
-    if (FTimestampFormat.empty() && ContainsText(column.Type, u"WITH TIME ZONE")) format += u" TZH:TZM";
+    const String name = SqlName(column.Name), format = column.TimeModel(FDateFormat, timestamp);
     items += format.empty() ? name : u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
   }
   if (items.empty()) throw EDatabaseError(u"Table " + table.Sql() + u" has no columns that you can see.");
@@ -127,13 +145,28 @@ int64_t TSqlUnloader::GetRecordCount(const String& sql) {
   return count;
 }
 
-void TSqlUnloader::AppendQuoted(StringView text) {
-  FRow += FQuote;
+void TSqlUnloader::AppendText(StringView text) {
   size_t start = 0;
   if (!FQuote.empty())
     for (size_t i; (i = text.find(FQuote, start)) != StringView::npos; start = i + FQuote.size())
       FRow.append(text, start, i + FQuote.size() - start) += FQuote;
   FRow.append(text, start);
+}
+
+void TSqlUnloader::AppendQuoted(StringView text) {
+  FRow += FQuote;
+  AppendText(text);
+  FRow += FQuote;
+}
+
+// Writes the row so far and the value as it comes.
+void TSqlUnloader::AppendLarge(TResultColumn& column, TUnloadTarget& target) {
+  FRow += FQuote;
+  column.ReadPieces([&](StringView piece) {
+    AppendText(piece);
+    target.Write(FRow);
+    FRow.clear();
+  });
   FRow += FQuote;
 }
 
@@ -146,10 +179,10 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   FetchExactValues(query);
   query.Execute();
 
-  enum class TKind { Omitted, Plain, Quoted };
+  enum class TKind { Omitted, Plain, Quoted, Large };
   std::vector<std::pair<TResultColumn, TKind>> columns;
   for (TResultColumn& column : GetResultColumns(query)) {
-    TKind kind = column.IsBlob() ? column.IsClob() && FExportClob ? TKind::Quoted : TKind::Omitted
+    TKind kind = column.IsBlob() ? column.IsClob() && FExportClob ? TKind::Large : TKind::Omitted
                  : FQuote.empty() || (FQuoteStringOnly && !column.IsText()) ? TKind::Plain
                                                                             : TKind::Quoted;
     columns.emplace_back(column, kind);
@@ -172,6 +205,10 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
     for (auto& [column, kind] : columns) {
       if (&column != &columns.front().first) FRow += FDelimiter;
       if (kind == TKind::Omitted) continue;
+      if (kind == TKind::Large) {
+        AppendLarge(column, target);
+        continue;
+      }
       column.ReadText(value);
       if (kind == TKind::Quoted)
         AppendQuoted(value);
@@ -190,11 +227,7 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
 }  // namespace
 
 void TUnloadCmd::Execute(const String& text) {
-  const TTaskParams params(
-      *this, text,
-      u"log,userid,mode,task,quit,delimiter,quote,quotestringonly,recorddelimiter,header,"
-      u"exportclob,schema,table,query,sqlfile,dateformat,timestampformat,datafile,folder,buffer,"
-      u"unicode");
+  const TTaskParams params(*this, text, kParams);
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before unload data.");
   const String table = params.Value(u"table"), query = params.Value(u"query"),
@@ -221,10 +254,10 @@ void TUnloadCmd::Execute(const String& text) {
       unloader.UnloadTable(data.TableName(table, schema), dataFile);
     } else if (!query.empty()) {
       Log(u"Unload (" + query + u") ......");
-      unloader.UnloadQuery(query, true, dataFile);
+      unloader.UnloadQuery(query, dataFile);
     } else {
       Log(u"Unload from " + sqlFile + u" ......");
-      unloader.UnloadQuery(ReadFileText(sqlFile), false, dataFile);
+      unloader.UnloadFile(sqlFile, dataFile);
     }
   });
 }

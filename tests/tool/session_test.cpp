@@ -127,20 +127,23 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " 0.1234567890123456789, 'ab', ' a \"quoted\", b ', '日本語 текст', hextoraw('00FF10'),"
       " to_date('2024-02-29 13:14:15','YYYY-MM-DD HH24:MI:SS'), timestamp '2024-02-29 13:14:15.123456',"
       " timestamp '2024-02-29 13:14:15.123456 +02:00', interval '1-2' year to month,"
-      " interval '3 04:05:06.789' day to second, 'a, \"clob\"')");
+      " interval '3 04:05:06.789' day to second, 'a, \"clob\"' || chr(13) || chr(10) || chr(10) || 'of "
+      "lines')");
   Server.Execute("insert into a (id, n, v) values (2, -0.00001, '(null')");
-  const AnsiString form =
-      " quote=chr(34) header=y dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"YYYY-MM-DD "
-      "HH24:MI:SS.FF9\"";
-  Run({"unload table=a exportclob=y datafile=" + File("a") + form + ";",
-       "load table=b delimiter=, datafile=" + File("a") + form + ";",
-       "unload table=b exportclob=y datafile=" + File("b") + form + ";"});
-  EXPECT_THAT(Written, HasSubstr("2 records\nLoad succeeded."));
-  EXPECT_THAT(
-      Read("a"),
-      HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
-                "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
-  EXPECT_EQ(Read("a"), Read("b"));
+  for (const AnsiString formats :
+       {"", " dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"DD.MM.YYYY HH24:MI:SS.FF9 TZH:TZM\""}) {
+    Server.Execute("delete from b");
+    const AnsiString form = " quote=chr(34) header=y" + formats;
+    Run({"unload table=a exportclob=y datafile=" + File("a") + form + ";",
+         "load table=b delimiter=, datafile=" + File("a") + form + ";",
+         "unload table=b exportclob=y datafile=" + File("b") + form + ";"});
+    EXPECT_THAT(Written, HasSubstr("2 records\nLoad succeeded."));
+    EXPECT_THAT(
+        Read("a"),
+        HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
+                  "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
+    EXPECT_EQ(Read("a"), Read("b"));
+  }
   Run({"unload table=a datafile=" + File("c") + ";"});
   EXPECT_THAT(Read("c"), HasSubstr(",2024-02-29 13:14:15.123456,2024-02-29 13:14:15.123456 +02:00,"));
 
@@ -182,18 +185,56 @@ TEST_F(SessionTest, LinesThatTheServerRefuses) {
   Write("in", "1,a\nbad,b\n3,c\n4,\xFF\n5\n6,too long\n7,g\n");
   const AnsiString load = "load table=t delimiter=, datafile=" + File("in") + " badfile=" + File("bad");
   Run({load + ";"});
-  EXPECT_THAT(Written, HasSubstr("7 records\nLoad succeeded."));
+  EXPECT_THAT(Written, HasSubstr("7 records\n4 of them rejected\nLoad succeeded."));
   EXPECT_THAT(Written, HasSubstr("Field data is not enough:  5"));
   EXPECT_EQ(Read("bad"), "bad,b\r\n4,\xFF\r\n6,too long\r\n");
   EXPECT_THAT(Select("listagg(n, ';') within group (order by n) l from t"), HasSubstr("1;3;7"));
 
   Run({load + " errors=1 loadtype=replace;"});
-  EXPECT_THAT(Written, HasSubstr("Maxinum error count exceeded.\n\n4 records\nLoad failed."));
+  EXPECT_THAT(Written,
+              HasSubstr("Maxinum error count exceeded.\n\n4 records\n2 of them rejected\nLoad failed."));
   EXPECT_THAT(Select("listagg(n, ';') within group (order by n) l from t"), HasSubstr("1;3"));
 
   Write("in", "1,a\nbad,b\nbad,c\n4,d\n");  // the limit is reached before the last line
   Run({load + " errors=1;"});
-  EXPECT_THAT(Written, HasSubstr("Maxinum error count exceeded.\n\n3 records\nLoad failed."));
+  EXPECT_THAT(Written,
+              HasSubstr("Maxinum error count exceeded.\n\n3 records\n2 of them rejected\nLoad failed."));
+
+  Write("in", "bad,a\n");
+  EXPECT_THAT(Run({load + ";"}), HasSubstr("1 records\n1 of them rejected\nLoad failed."));
+  EXPECT_THAT(Run({"load table=t delimiter=, datafile=" + File("in") + " badfile=" + File("./in") + ";"}),
+              HasSubstr("badfile is the data file itself."));
+  EXPECT_EQ(Read("in"), "bad,a\n");
+}
+
+TEST_F(SessionTest, ValuesOfAnyLengthLoadWhole) {
+  Server.Execute("create table t (id number, c clob, b blob, v varchar2(10))");
+  const size_t lengths[] = {3, 4000, 4002, 32767, 32768, 65536, 70000, 3000000};
+  AnsiString lines;
+  for (const size_t length : lengths)
+    lines += std::to_string(length) + "," + AnsiString(length - 2, 'x') + "\xC3\xA9," +
+             AnsiString(length / 2 * 2, 'A') + ",v\n";
+  Write("in",
+        lines + "1,c,0g,v\n2,c," + AnsiString(5000, 'g') + ",v\n5,c,00," + AnsiString(5000, 'v') + "\n");
+  for (const char* type : {"append", "update updatekey=id"}) {
+    Server.Execute("delete from t");
+    Run({AnsiString("load table=t delimiter=, loadtype=") + type + " datafile=" + File("in") + ";"});
+    EXPECT_THAT(Written, HasSubstr("11 records\n3 of them rejected\nLoad succeeded.")) << type;
+    for (const size_t length : lengths)
+      EXPECT_THAT(
+          Select("length(c) || ';' || length(b) || ';' || v r from t where id = " + std::to_string(length)),
+          HasSubstr("\n" + std::to_string(length - 1) + ";" + std::to_string(length / 2) + ";v"));
+  }
+}
+
+TEST_F(SessionTest, QuotesThatNeverClose) {
+  Server.Execute("create table t (n number, s varchar2(20))");
+  Write("in", "1,\"a\nb\"\n2,\"open\n3,c\n");
+  Run({"load table=t delimiter=, quote=chr(34) datafile=" + File("in") + " badfile=" + File("bad") + ";"});
+  EXPECT_THAT(Written, HasSubstr("The quotes that open in line 3 are never closed."));
+  EXPECT_EQ(Read("bad"), "2,\"open\r\n");
+  EXPECT_THAT(Select("listagg(n || replace(s, chr(10), '/'), ';') within group (order by n) l from t"),
+              HasSubstr("1a/b;3c"));
 }
 
 TEST_F(SessionTest, ALoadThatBreaksOffTellsWhatIsIn) {
@@ -264,6 +305,27 @@ TEST_F(SessionTest, LoadReplacesRowsByKey) {
   EXPECT_THAT(Select("listagg(n || s, ';') within group (order by n) l from t"), HasSubstr("1new;2 "));
   EXPECT_THAT(Run({load + "other;"}), HasSubstr("Load failed."));
   EXPECT_THAT(Select("count(*) from t"), HasSubstr("2"));
+}
+
+TEST_F(SessionTest, QueriesFromFiles) {
+  Write("q.sql", "select ename from emp\nwhere empno = 7788;\n");
+  EXPECT_THAT(Run({"unload prompt=n sqlfile=" + File("q.sql") + ";"}),
+              HasSubstr("SCOTTUnload succeeded. 1 records."));
+  EXPECT_THAT(Written, Not(HasSubstr("valid parameter")));
+  EXPECT_THAT(Run({"unload script=" + File("none") + ";"}), HasSubstr("Unload failed. \n0 h  0 m  0 s"));
+}
+
+TEST_F(SessionTest, TextFilesAsClobs) {
+  Server.Execute("create table docs (id varchar2(20), body clob)");
+  std::filesystem::create_directory(File("in"));
+  Write("in/1", "\xC3\xA9"), Write("in/2", {"\xFF\xFE\xE9\0", 4}), Write("in/3", {"\xFE\xFF\0\xE9", 4}),
+      Write("in/4", "\xE9");
+  const AnsiString load = "importlob table=docs lobfield=body namefield=id folder=";
+  Run({load + File("in") + ";"});
+  EXPECT_THAT(Written, HasSubstr("/4 can not import: not valid text in the system's code page"));
+  EXPECT_THAT(Written, HasSubstr("Total 4 records. Error 1 records."));
+  EXPECT_THAT(Select("count(*) c from docs where to_char(body) = 'é'"), HasSubstr("\n3 "));
+  EXPECT_THAT(Run({load + File("none") + ";"}), HasSubstr("none not exist."));
 }
 
 TEST_F(SessionTest, LargeObjectsAsFiles) {

@@ -26,7 +26,8 @@ TEST(DataLine, Fields) {
   EXPECT_THAT(Fields(R"("x ""y"", z",2)"), ElementsAre(R"(x "y", z)", "2"));
   EXPECT_THAT(Fields(R"("""a""","","open)"), ElementsAre(R"("a")", "", "open"));
   EXPECT_THAT(Fields("\t1\t\t2", "\t"), ElementsAre("", "1", "", "2"));
-  EXPECT_THAT(Fields(AnsiView("a,b\0c", 5)), ElementsAre("a", "b"));
+  EXPECT_THAT(Fields(AnsiView("a,b\0c", 5)), ElementsAre("a", AnsiView("b\0c", 3)));
+  EXPECT_THAT(Fields("a\x01 b,c"), ElementsAre("a\x01 b", "c"));
   EXPECT_THAT(Fields("1\xC2\xA7\xC3\xA9", "\xC2\xA7"), ElementsAre("1", "\xC3\xA9"));
   EXPECT_THAT(Fields("\xFF,2"), ElementsAre("\xFF", "2"));
 }
@@ -129,6 +130,27 @@ TEST_F(FileTest, ReadsLinesOverBlockBorders) {
   EXPECT_THAT(ReadFirstLines(Write({"\xFF\xFE\x61\0\r\0\n\0b\0 \0", 12}), 5, std::nullopt),
               ElementsAre(u"a", u"b"));
   EXPECT_TRUE(ReadFirstLines(Write(""), 1, std::nullopt).empty());
+}
+
+TEST_F(FileTest, QuotedTextsGoOnOverLines) {
+  const AnsiString far(9 << 20, 'x');
+  const struct {
+    AnsiString Text, Line, Next;
+    bool Ends;
+  } cases[] = {{"\"a\r\n\"\"\nb\",1\nc", "\"a\r\n\"\"\nb\",1", "c", true},
+               {"\"" + far + "\n\"\"\"\nc", "\"" + far + "\n\"\"\"", "c", true},
+               {"\"a\nb\"\"\nc", "\"a", "b\"\"", false},
+               {"\"a\n" + far, "\"a", far, false},
+               {"\"a\n\"", "\"a\n\"", "", true}};
+  for (const auto& c : cases) {
+    TBlockTextReader reader(Write(c.Text));
+    AnsiView line;
+    ASSERT_TRUE(reader.NextBytes(line));
+    EXPECT_EQ(reader.NextInQuotes(line, "\""), c.Ends);
+    EXPECT_TRUE(line == c.Line);
+    EXPECT_EQ(reader.NextBytes(line), !c.Next.empty());
+    EXPECT_TRUE(c.Next.empty() || line == c.Next);
+  }
 }
 
 TEST_F(FileTest, CountsFilesByMask) {
