@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "components/connect_dialog.h"
 #include "components/dataset.h"
 

@@ -1,6 +1,6 @@
 #include "components/dump.h"
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "components/implicit_use.h"
 #include "components/metadata_dataset.h"
 #include "runtime/scoped_value.h"

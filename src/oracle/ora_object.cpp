@@ -1,6 +1,6 @@
 #include "oracle/ora_object.h"
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "common/memory.h"
 #include "oracle/ora_date.h"
 #include "oracle/ora_error.h"

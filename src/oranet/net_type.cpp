@@ -1,6 +1,6 @@
 #include "oranet/net_type.h"
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "common/memory.h"
 #include "oranet/net_error.h"
 #include "oranet/net_session.h"

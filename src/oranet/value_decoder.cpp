@@ -8,7 +8,7 @@
 #include <cstring>
 #include <limits>
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "oranet/answer.h"
 #include "oranet/charset_names.h"
 #include "oratypes/number.h"

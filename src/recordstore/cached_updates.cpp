@@ -297,7 +297,8 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
   uint8_t* const newRecord = FNewCacheRecBuf;
   std::vector<int> objects;  // where it holds them, should the hook close the store and drop the fields
   for (const TFieldDesc* field : *FFields)
-    if (field->IsSharedObject() && !field->HasParent() && field->FieldDescKind != fdkCalculated)
+    if ((field->IsSharedObject() || field->DataType() == dtVariant) && !field->HasParent() &&
+        field->FieldDescKind != fdkCalculated)
       objects.push_back(field->DataOffset);
 
   TUpdateAction action = uaFail;

@@ -1,7 +1,7 @@
 #include "recordstore/data_set_service.h"
 
 #include "common/decimals.h"
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "recordstore/mem_data_set.h"
 #include "recordstore/xml_writer.h"
 

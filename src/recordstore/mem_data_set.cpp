@@ -211,10 +211,6 @@ void TMemDataSet::InternalRefresh() {
   PrepareConstraints();
 }
 
-void TMemDataSet::Resync(bool exact) {
-  if (Active()) TDataSet::Resync(exact);
-}
-
 void TMemDataSet::DeferredResync() {
   if (FLocating) {
     FResyncRequested = true;
@@ -267,12 +263,14 @@ void TMemDataSet::InitRecordBuffer(uint8_t* buffer) {
 
 TGetResult TMemDataSet::GetRecord(uint8_t* buffer, TGetMode mode) {
   ReleaseRecBuf(buffer, true);
+  const StillOpen open(*this);
   if (mode == gmNext)
     FData->GetNextRecord(buffer);
   else if (mode == gmPrior)
     FData->GetPriorRecord(buffer);
   else
     FData->GetRecord(buffer);
+  open.Check();
   if (FData->GetBOF()) return grBOF;
   if (FData->GetEOF()) return grEOF;
   TRecordInfo& info = InfoOf(buffer);

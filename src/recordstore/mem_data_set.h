@@ -223,7 +223,6 @@ class TMemDataSet : public TDataSet {
   void CloseCursor() override;
   void DoAfterOpen() override;
   void DoOnNewRecord() override;
-  void Resync(bool exact = false) override;
   TFieldClass GetFieldClass(TFieldType type) override { return GetFieldClassByDataType(type, 0); }
   TFieldClass GetFieldClass(const TFieldDef& def) override;
   bool AcceptFieldForDef(const TField& field, const TFieldDef& def) override;
@@ -247,7 +246,9 @@ class TMemDataSet : public TDataSet {
   bool DoMasterDetailFilter(uint8_t* recBuf);
   void MasterChanged(TField* field);
   void ChangeLinkFields(String& names, const String& value);
-  void CheckCachedUpdates();
+  void BeginCachedOperation(void (TDataSet::*endEdit)());
+  template <class F>
+  void ProcessCache(F work);
   void PerformHook(bool (TDataSetUpdater::*operation)());
   void DoApplyRecord(TUpdateKind kind, TUpdateAction& action, bool isLast);
   TUpdateAction ApplyOneRecord(TDataSetUpdater& updater, TUpdateKind kind, bool isLast);

@@ -1,5 +1,6 @@
 // TMemDataSet: edits, and cached updates on their way to the updater.
 #include "recordstore/mem_data_set.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -73,15 +74,9 @@ void TMemDataSet::DoOnNewRecord() {
 }
 
 void TMemDataSet::SetDefaultExpressionValues() {
-  FSettingDefaults = true;
-  try {
-    for (TField* field : Fields())
-      if (!field->DefaultExpression.empty()) field->SetAsString(DequotedStr(field->DefaultExpression));
-  } catch (...) {
-    FSettingDefaults = false;
-    throw;
-  }
-  FSettingDefaults = false;
+  const ScopedValue setting(FSettingDefaults, true);
+  for (TField* field : Fields())
+    if (!field->DefaultExpression.empty()) field->SetAsString(DequotedStr(field->DefaultExpression));
 }
 
 TUpdateStatus TMemDataSet::UpdateStatus() {
@@ -107,6 +102,7 @@ class KeepModified {  // updaters write values back, which is no change by the u
 
 void TMemDataSet::PerformHook(bool (TDataSetUpdater::*operation)()) {
   if (FLocalUpdate || !FService || !FService->Updater()) return;
+  const InUse use(*this);
   KeepModified keep(*this);
   (FService->Updater()->*operation)();
 }
@@ -118,7 +114,9 @@ void TMemDataSet::ApplyRecord() {
 TUpdateAction TMemDataSet::ApplyOneRecord(TDataSetUpdater& updater, TUpdateKind kind, bool isLast) {
   if (OnUpdateRecord) {
     TUpdateAction action = uaFail;
+    const StillOpen open(*this);
     OnUpdateRecord(*this, kind, action);
+    open.Check();
     if (action == uaAbort) Abort();
     if (action == uaFail) throw EDatabaseError(u"Update failed");
     if (action != uaDefault) return action;
@@ -140,6 +138,7 @@ TUpdateAction TMemDataSet::ApplyOneRecord(TDataSetUpdater& updater, TUpdateKind 
 void TMemDataSet::DoApplyRecord(TUpdateKind kind, TUpdateAction& action, bool isLast) {
   action = uaFail;
   if (!FService || !FService->Updater()) return;
+  const InUse use(*this);
   KeepModified keep(*this);
   try {
     action = ApplyOneRecord(*FService->Updater(), kind, isLast);
@@ -169,8 +168,9 @@ class TMemDataSet::CacheBuffers {
   }
   ~CacheBuffers() {
     FDataSet.FData->SetCacheRecBuf(nullptr, nullptr);
-    FDataSet.FreeRecordBuffer(std::exchange(FDataSet.FNewCacheRecBuf, nullptr));
-    FDataSet.FreeRecordBuffer(std::exchange(FDataSet.FOldCacheRecBuf, nullptr));
+    // They hold no references, and a handler may have given records another layout.
+    delete[] std::exchange(FDataSet.FNewCacheRecBuf, nullptr);
+    delete[] std::exchange(FDataSet.FOldCacheRecBuf, nullptr);
   }
   CacheBuffers(const CacheBuffers&) = delete;
   CacheBuffers& operator=(const CacheBuffers&) = delete;
@@ -179,20 +179,26 @@ class TMemDataSet::CacheBuffers {
   TMemDataSet& FDataSet;
 };
 
-void TMemDataSet::CheckCachedUpdates() {
-  if (!FCachedUpdates) DatabaseError(u"Not in cached update mode", this);
-}
-
-void TMemDataSet::ApplyUpdates(int kinds) {
+// Every operation on the cached updates begins here: the edit ends while the buffers still hold its values,
+// and the store's cursor stands on the active record.
+void TMemDataSet::BeginCachedOperation(void (TDataSet::*endEdit)()) {
   CheckActive();
-  CheckCachedUpdates();
+  if (!FCachedUpdates) DatabaseError(u"Not in cached update mode", this);
+  (this->*endEdit)();
+  CheckActive();
   ReleaseAllRecBufs();
-  if (State() != dsBrowse) Post();
   UpdateCursorPos();
   CursorPosChanged();
+}
+
+// Lets the store hand changed records to the updater.
+template <class F>
+void TMemDataSet::ProcessCache(F work) {
+  BeginCachedOperation(&TDataSet::Post);
+  const InUse use(*this);
   try {
-    CacheBuffers buffers(*this);
-    FData->ApplyUpdates(kinds);
+    const CacheBuffers buffers(*this);
+    work();
   } catch (...) {
     Quietly([&] { Resync(); });
     throw;
@@ -200,37 +206,22 @@ void TMemDataSet::ApplyUpdates(int kinds) {
   Resync();
 }
 
+void TMemDataSet::ApplyUpdates(int kinds) {
+  ProcessCache([&] { FData->ApplyUpdates(kinds); });
+}
+
 void TMemDataSet::CommitUpdates() {
-  CheckActive();
-  CheckCachedUpdates();
-  ReleaseAllRecBufs();
-  UpdateCursorPos();
-  CursorPosChanged();
-  {
-    CacheBuffers buffers(*this);
-    FData->CommitUpdates();
-  }
-  Resync();
+  ProcessCache([&] { FData->CommitUpdates(); });
 }
 
 void TMemDataSet::CancelUpdates() {
-  CheckActive();
-  CheckCachedUpdates();
-  ReleaseAllRecBufs();
-  Cancel();
-  UpdateCursorPos();
-  CursorPosChanged();
+  BeginCachedOperation(&TDataSet::Cancel);
   FData->CancelUpdates();
   Resync();
 }
 
 void TMemDataSet::RevertRecord() {
-  CheckActive();
-  CheckCachedUpdates();
-  ReleaseRecBuf(ActiveBuffer(), true);
-  Cancel();
-  UpdateCursorPos();
-  CursorPosChanged();
+  BeginCachedOperation(&TDataSet::Cancel);
   FData->RevertRecord();
   Resync();
 }

@@ -282,12 +282,15 @@ void TMemDataSet::SetFieldData(TField& field, const void* buffer, uint16_t lengt
     // The handler sees the new value in the field; what it refuses does not stay.
     const Variant old = FData->GetFieldAsVariant(desc, recBuf);
     FData->PutField(desc, recBuf, buffer, length);
+    const InUse use(*this);
+    const StillOpen open(*this);
     try {
       field.Validate();
     } catch (...) {
-      FData->PutFieldAsVariant(desc, recBuf, old, true);
+      if (open) FData->PutFieldAsVariant(desc, recBuf, old, true);
       throw;
     }
+    open.Check();
   } else {
     FData->PutField(desc, recBuf, buffer, length);
   }

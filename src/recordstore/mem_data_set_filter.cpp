@@ -1,6 +1,7 @@
 // TMemDataSet: filters, and following a master.
 #include "common/variant_equal.h"
 #include "recordstore/mem_data_set.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -83,15 +84,15 @@ void TMemDataSet::SetOnFilterRecord(TFilterRecordEvent event) {
 }
 
 bool TMemDataSet::DoFilterRecord(uint8_t* recBuf) {
-  TempState temp(*this, dsFilter);
-  uint8_t* const saved = std::exchange(FFilterRecBuf, recBuf);
+  const InUse use(*this);
+  const TempState temp(*this, dsFilter);
+  const ScopedValue filtering(FFilterRecBuf, recBuf);
   bool accept = true;
   try {
     OnFilterRecord()(*this, accept);
   } catch (...) {
     InternalHandleException();
   }
-  FFilterRecBuf = saved;
   return accept;
 }
 

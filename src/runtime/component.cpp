@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/threads.h"
+
 namespace tervak {
 
 void TPersistent::AssignTo(TPersistent& target) const {
@@ -64,6 +66,24 @@ void TComponent::RemoveFreeNotification(TComponent* component) {
 }
 
 void TComponent::Notification(TComponent*, TOperation) {}
+
+void TComponent::operator delete(TComponent* component, std::destroying_delete_t) {
+  if (component->FUses == 0) {
+    void* const memory = dynamic_cast<void*>(component);
+    component->~TComponent();
+    ::operator delete(memory);
+    return;
+  }
+  component->FFreed = component->FDestroying = true;
+  if (TComponent* owner = std::exchange(component->FOwner, nullptr))
+    Quietly([&] { owner->Notification(component, TOperation::Remove); });
+  component->FreedInUse();
+}
+
+void TComponent::DeleteLater() {
+  FFreed = false;
+  PostToMain(nullptr, [this] { delete this; });
+}
 
 void TComponent::BeforeDestruction() noexcept {
   FDestroying = true;

@@ -32,6 +32,7 @@ void TDataSource::Notification(TComponent* component, TOperation operation) {
 }
 
 void TDataSource::DataEvent(TDataEvent event, TField* field) {
+  const InUse use(*this);
   const std::vector<TDataLink*> links = FLinks;  // a link may leave meanwhile
   for (TDataLink* link : links)
     if (std::find(FLinks.begin(), FLinks.end(), link) != FLinks.end()) link->DataEvent(event, field);

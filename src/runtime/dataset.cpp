@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/scoped_value.h"
+
 namespace tervak {
 
 void DatabaseError(const String& message, const TComponent* component) {
@@ -19,9 +21,13 @@ String ExtractFieldName(StringView names, size_t& position) {
 // --- Open and closed
 
 void TDataSet::SetActive(bool value) {
-  if (value == Active()) return;
+  if (value == Active() || FSwitching) return;
   if (value) {
-    Fire(BeforeOpen);
+    {
+      const ScopedValue switching(FSwitching, true);
+      FireBefore(BeforeOpen);
+    }
+    const InUse use(*this);
     try {
       OpenCursor(false);
       FState = dsBrowse;
@@ -38,11 +44,15 @@ void TDataSet::SetActive(bool value) {
     DoAfterOpen();
     DoAfterScroll();
   } else {
-    if (!Destroying()) Fire(BeforeClose);
-    SetState(dsInactive);
-    FBlockReadSize = 0;
-    CloseCursor();
-    if (!Destroying()) Fire(AfterClose);
+    {
+      const ScopedValue switching(FSwitching, true);
+      Fire(BeforeClose);
+      ++FClosings;
+      SetState(dsInactive);
+      FBlockReadSize = 0;
+      CloseCursor();
+    }
+    Fire(AfterClose);
   }
 }
 
@@ -69,6 +79,10 @@ void TDataSet::CheckActive() {
   if (!Active()) DatabaseError(u"Cannot perform this operation on a closed dataset", this);
 }
 
+void TDataSet::StillOpen::Check() const {
+  if (!*this) DatabaseError(u"Cannot perform this operation on a closed dataset", &FDataSet);
+}
+
 void TDataSet::CheckInactive() {
   if (Active()) DatabaseError(u"Cannot perform this operation on an open dataset", this);
 }
@@ -77,6 +91,11 @@ void TDataSet::BeforeDestruction() noexcept {
   Quietly([&] { Close(); });
   while (!FDataSources.empty()) Quietly([source = FDataSources.back()] { source->SetDataSet(nullptr); });
   TComponent::BeforeDestruction();
+}
+
+void TDataSet::FreedInUse() noexcept {
+  Quietly([&] { Close(); });
+  ++FClosings;
 }
 
 void TDataSet::InternalHandleException() { HandleException(); }
@@ -113,7 +132,12 @@ void TDataSet::CreateFields() {
 }
 
 void TDataSet::DestroyFields() {
-  if (std::exchange(FFieldsCreated, false)) FFields.Clear();
+  if (!std::exchange(FFieldsCreated, false)) return;
+  std::vector<Own<TField>> fields = FFields.Release();
+  if (!IsInUse())
+    FRetiredFields.clear();
+  else
+    std::move(fields.begin(), fields.end(), std::back_inserter(FRetiredFields));
 }
 
 void TDataSet::BindFields(bool bind) {
@@ -199,34 +223,25 @@ void TDataSet::SetStateFieldValue(TDataSetState state, TField& field, const Vari
 
 Variant TDataSet::ReadRecord(uint8_t* buffer, const String& names) {
   GetCalcFields(buffer);
-  TempState temp(*this, dsCalcFields);
-  uint8_t* const saved = std::exchange(FCalcBuffer, buffer);
-  try {
-    Variant values = FieldValues(names);
-    FCalcBuffer = saved;
-    return values;
-  } catch (...) {
-    FCalcBuffer = saved;
-    throw;
-  }
+  const TempState temp(*this, dsCalcFields);
+  const ScopedValue reading(FCalcBuffer, buffer);
+  return FieldValues(names);
 }
 
 void TDataSet::GetCalcFields(uint8_t* buffer) {
   if (!FHasCalcFields) return;
-  TempState temp(*this, dsCalcFields);
-  uint8_t* const saved = std::exchange(FCalcBuffer, buffer);
-  try {
-    ClearCalcFields(buffer);
-    for (TField* field : FFields)
-      if (field->FieldKind == fkLookup && field->LookupDataSet && field->LookupDataSet->Active())
-        field->SetValue(field->LookupDataSet->Lookup(field->LookupKeyFields, FieldValues(field->KeyFields),
-                                                     field->LookupResultField));
-    DoOnCalcFields();
-  } catch (...) {
-    FCalcBuffer = saved;
-    throw;
+  const TempState temp(*this, dsCalcFields);
+  const ScopedValue calculating(FCalcBuffer, buffer);
+  ClearCalcFields(buffer);
+  for (TField* field : FFields) {
+    if (field->FieldKind != fkLookup || !field->LookupDataSet || !field->LookupDataSet->Active()) continue;
+    const StillOpen open(*this);  // the other dataset has handlers, too
+    const Variant value = field->LookupDataSet->Lookup(field->LookupKeyFields, FieldValues(field->KeyFields),
+                                                       field->LookupResultField);
+    open.Check();
+    field->SetValue(value);
   }
-  FCalcBuffer = saved;
+  DoOnCalcFields();
 }
 
 // --- The current record
@@ -257,27 +272,29 @@ void TDataSet::UpdateCursorPos() {
   FCursorHere = true;
 }
 
-bool TDataSet::GetNextRecord() {
+bool TDataSet::ReadNeighbour(TGetMode mode) {
   UpdateCursorPos();
   FCursorHere = false;
-  if (GetRecord(FSpareBuffer, gmNext) != grOK) return false;
-  ActivateSpare();
-  return true;
+  const InUse use(*this);
+  const StillOpen open(*this);
+  const bool found = GetRecord(FSpareBuffer, mode) == grOK;
+  open.Check();
+  if (found) ActivateSpare();
+  return found;
 }
 
-bool TDataSet::GetPriorRecord() {
-  UpdateCursorPos();
-  FCursorHere = false;
-  if (GetRecord(FSpareBuffer, gmPrior) != grOK) return false;
-  ActivateSpare();
-  return true;
-}
+bool TDataSet::GetNextRecord() { return ReadNeighbour(gmNext); }
+bool TDataSet::GetPriorRecord() { return ReadNeighbour(gmPrior); }
 
 void TDataSet::Resync(bool exact) {
+  if (!Active()) return;
   FCursorHere = false;
+  const InUse use(*this);
+  const StillOpen open(*this);
   bool found = GetRecord(FSpareBuffer, gmCurrent) == grOK;
   if (exact && !found) DatabaseError(u"Record not found", this);
   found = found || GetRecord(FSpareBuffer, gmNext) == grOK || GetRecord(FSpareBuffer, gmPrior) == grOK;
+  open.Check();
   if (found)
     ActivateSpare();
   else
@@ -395,15 +412,19 @@ void TDataSet::CheckCanModify() {
 }
 
 void TDataSet::AttemptOn(void (TDataSet::*operation)(), const TErrorEvent& onError) {
+  const InUse use(*this);
+  const StillOpen open(*this);
   while (true) {
     try {
       UpdateCursorPos();
-      return (this->*operation)();
+      (this->*operation)();
+      return open.Check();
     } catch (const EDatabaseError& error) {
       TDataAction action = daFail;
-      if (onError) onError(*this, error, action);
+      if (onError && open) onError(*this, error, action);
       if (action == daFail) throw;
       if (action == daAbort) Abort();
+      open.Check();
     }
   }
 }
@@ -413,7 +434,7 @@ void TDataSet::Edit() {
   if (!FHasRecord) return Insert();
   CheckBrowseMode();
   CheckCanModify();
-  Fire(BeforeEdit);
+  FireBefore(BeforeEdit);
   AttemptOn(&TDataSet::InternalEdit, OnEditError);
   GetCalcFields(FActiveBuffer);
   SetState(dsEdit);
@@ -429,7 +450,7 @@ void TDataSet::InitRecordBuffer(uint8_t* buffer) {
 void TDataSet::BeginNewRecord(bool append) {
   CheckBrowseMode();
   CheckCanModify();
-  Fire(BeforeInsert);
+  FireBefore(BeforeInsert);
   DoBeforeScroll();
   InternalInsert();
   // The new record remembers in front of which one it goes.
@@ -440,11 +461,13 @@ void TDataSet::BeginNewRecord(bool append) {
   if (!place.empty()) SetBookmarkData(FSpareBuffer, place);
   ActivateSpare();
   FCursorHere = false;
+  const StillOpen open(*this);
   try {
     SetState(dsInsert);
     DoOnNewRecord();
     FModified = false;
   } catch (...) {
+    if (!open) throw;
     Quietly([&] { UpdateCursorPos(); });
     SetState(dsBrowse);
     Quietly([&] { Resync(); });
@@ -465,8 +488,10 @@ void TDataSet::Post() {
   CheckActive();
   DataEvent(deUpdateRecord);
   if (FState != dsEdit && FState != dsInsert) return;
+  const StillOpen open(*this);
   DataEvent(deCheckBrowseMode);
   Fire(BeforePost);
+  open.Check();
   AttemptOn(&TDataSet::InternalPost, OnPostError);
   SetState(dsBrowse);
   Resync();
@@ -476,8 +501,10 @@ void TDataSet::Post() {
 void TDataSet::Cancel() {
   if (FState != dsEdit && FState != dsInsert) return;
   const bool scrolls = FState == dsInsert;
+  const StillOpen open(*this);
   DataEvent(deCheckBrowseMode);
   Fire(BeforeCancel);
+  open.Check();
   if (scrolls) DoBeforeScroll();
   UpdateCursorPos();
   InternalCancel();
@@ -491,8 +518,10 @@ void TDataSet::Delete() {
   CheckActive();
   if (FState == dsInsert || FState == dsSetKey) return Cancel();
   if (!FHasRecord) DatabaseError(u"Cannot perform this operation on an empty dataset", this);
+  const StillOpen open(*this);
   DataEvent(deCheckBrowseMode);
   Fire(BeforeDelete);
+  open.Check();
   DoBeforeScroll();
   AttemptOn(&TDataSet::InternalDelete, OnDeleteError);
   SetState(dsBrowse);
@@ -502,6 +531,7 @@ void TDataSet::Delete() {
 }
 
 void TDataSet::Refresh() {
+  const InUse use(*this);
   DoBeforeRefresh();
   CheckBrowseMode();
   UpdateCursorPos();
@@ -531,7 +561,10 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
       FModified = true;
       GetCalcFields(FActiveBuffer);
     }
-    if (field->OnChange) field->OnChange(*field);
+    if (field->OnChange) {
+      const InUse use(*this);
+      field->OnChange(*field);
+    }
   }
   if (FDisableCount > 0 || FDataSources.empty()) return;
   const std::vector<TDataSource*> sources = FDataSources;  // one may leave meanwhile

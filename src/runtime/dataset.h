@@ -219,22 +219,35 @@ class TDataSet : public TComponent {
   void UpdateCursorPos();                           // puts it on the active record
   // Takes up the record on which the store's cursor stands, else the next or prior one. `exact` raises
   // "Record not found" instead.
-  virtual void Resync(bool exact = false);
+  void Resync(bool exact = false);
   Variant ReadRecord(uint8_t* buffer, const String& names);  // FieldValues of another record
   void GetCalcFields(uint8_t* buffer);                       // computes calculated and lookup fields in it
   bool HasCalcFields() const { return FHasCalcFields; }
+
+  // For operations in whose middle handlers run: one of them may close the dataset, and even open it anew.
+  class StillOpen {
+   public:
+    explicit StillOpen(const TDataSet& dataSet) : FDataSet(dataSet), FClosings(dataSet.FClosings) {}
+    explicit operator bool() const { return FDataSet.FClosings == FClosings; }
+    void Check() const;  // "Cannot perform this operation on a closed dataset"
+
+   private:
+    const TDataSet& FDataSet;
+    unsigned FClosings;
+  };
 
   // --- State
   void SetState(TDataSetState state);  // tells those who follow
   void SetFound(bool value) { FFound = value; }
   class TempState {  // fields read another record meanwhile; nobody is told of changes
    public:
-    TempState(TDataSet& dataSet, TDataSetState state) : FDataSet(dataSet), FSaved(dataSet.FState) {
+    TempState(TDataSet& dataSet, TDataSetState state)
+        : FDataSet(dataSet), FOpen(dataSet), FSaved(dataSet.FState) {
       dataSet.FState = state;
       ++dataSet.FDisableCount;
     }
     ~TempState() {
-      FDataSet.FState = FSaved;
+      if (FOpen) FDataSet.FState = FSaved;
       --FDataSet.FDisableCount;
     }
     TempState(const TempState&) = delete;
@@ -242,19 +255,29 @@ class TDataSet : public TComponent {
 
    private:
     TDataSet& FDataSet;
-    TDataSetState FSaved;
+    const StillOpen FOpen;
+    const TDataSetState FSaved;
   };
 
-  virtual void DoBeforeScroll() { Fire(BeforeScroll); }
+  virtual void DoBeforeScroll() { FireBefore(BeforeScroll); }
   virtual void DoAfterScroll() { Fire(AfterScroll); }
-  virtual void DoOnNewRecord() { Fire(OnNewRecord); }
-  virtual void DoOnCalcFields() { Fire(OnCalcFields); }
-  virtual void DoBeforeRefresh() { Fire(BeforeRefresh); }
+  virtual void DoOnNewRecord() { FireBefore(OnNewRecord); }
+  virtual void DoOnCalcFields() { FireBefore(OnCalcFields); }
+  virtual void DoBeforeRefresh() { FireBefore(BeforeRefresh); }
   virtual void DoAfterRefresh() { Fire(AfterRefresh); }
   virtual void InternalHandleException();  // of an event whose error must not pass; inside a catch
   void Fire(const TNotifyEvent& event) {
-    if (event) event(*this);
+    if (!event || Destroying()) return;
+    const InUse use(*this);
+    event(*this);
   }
+  // An event with an operation behind it, which ends with an error when the handler closed the dataset.
+  void FireBefore(const TNotifyEvent& event) {
+    const StillOpen open(*this);
+    Fire(event);
+    open.Check();
+  }
+  void FreedInUse() noexcept override;
 
   void BeforeDestruction() noexcept override;
 
@@ -265,6 +288,7 @@ class TDataSet : public TComponent {
   void CheckBiDirectional();
   void BeginNewRecord(bool append);
   void ActivateSpare();
+  bool ReadNeighbour(TGetMode mode);
   void CreateField(TFields& list, const TFieldDef& def, bool fullName);
   void BindField(TField& field, bool bind);
   void AttemptOn(void (TDataSet::*operation)(), const TErrorEvent& onError);
@@ -279,8 +303,11 @@ class TDataSet : public TComponent {
   int FFilterOptions = 0;
   int FDisableCount = 0;
   int FBlockReadSize = 0;
+  unsigned FClosings = 0;                   // how often it was closed
+  std::vector<Own<TField>> FRetiredFields;  // closed by a handler that one of them may have called
   TDataSetState FState = dsInactive;
   bool FFiltered = false, FFound = false, FModified = false;
+  bool FSwitching = false;  // between BeforeOpen or BeforeClose and the new state
   bool FBof = true, FEof = true;
   bool FHasRecord = false;      // the active buffer holds one
   bool FCursorHere = false;     // the store's cursor stands on it

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "runtime/dataset.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -337,19 +338,43 @@ void TDateTimeField::SetVarValue(const Variant& value) {
 
 // --- Bytes
 
-Variant TBytesField::Value() {
+bool TBytesField::Read(std::span<const uint8_t>& bytes) {
   uint16_t length = 0;
   const uint8_t* data = Scratch();
-  if (!GetData(Scratch(), length)) return Variant::Null();
+  if (!GetData(Scratch(), length)) return false;
   if (DataType() == ftVarBytes) {
     std::memcpy(&length, data, 2);
     data += 2;
   }
-  return Bytes(data, data + length);
+  bytes = {data, length};
+  return true;
+}
+
+Variant TBytesField::Value() {
+  std::span<const uint8_t> bytes;
+  return Read(bytes) ? Variant(Bytes(bytes.begin(), bytes.end())) : Variant::Null();
+}
+
+bool TBytesField::ReadText(String& into) {
+  into.clear();
+  std::span<const uint8_t> bytes;
+  if (!Read(bytes)) return false;
+  AppendHex(into, bytes);
+  return true;
+}
+
+Bytes TBytesField::FromText(const String& text) const {
+  const auto isDigit = [](char16_t c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f');
+  };
+  if (text.size() % 2 != 0 || !std::all_of(text.begin(), text.end(), isDigit))
+    DatabaseError(Format(u"'%s' is not a valid hexadecimal value for field '%s'", text, DisplayName()),
+                  DataSet());
+  return HexToBin(text);
 }
 
 void TBytesField::SetVarValue(const Variant& value) {
-  Bytes bytes = value.ToBytes();
+  Bytes bytes = value.IsStr() ? FromText(value.ToString()) : value.ToBytes();
   if (Size() > 0 && bytes.size() > static_cast<size_t>(Size())) RaiseTooLong();
   const uint16_t length = static_cast<uint16_t>(bytes.size());
   if (DataType() == ftVarBytes) {

@@ -1,6 +1,7 @@
 #include "runtime/fields.h"
 
 #include "runtime/dataset.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -50,7 +51,10 @@ bool TField::ReadText(String& into) {
   into.clear();
   const Variant value = Value();
   if (value.IsNull()) return false;
-  into = value.ToString();
+  if (value.Type() == varByteArray)
+    AppendHex(into, value.ToBytes());
+  else
+    into = value.ToString();
   return true;
 }
 
@@ -138,9 +142,13 @@ void TFields::Remove(TField* field) {
   NamesChanged();
 }
 
-void TFields::Clear() {
-  FItems.clear();
+void TFields::Clear() { Release(); }
+
+std::vector<Own<TField>> TFields::Release() {
+  std::vector<Own<TField>> items;
+  items.swap(FItems);
   NamesChanged();
+  return items;
 }
 
 void TFields::NamesChanged() {

@@ -18,6 +18,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <unordered_map>
 
 #include "runtime/component.h"
@@ -146,6 +147,7 @@ class TFields {
   TField* Add(Own<TField> field);
   void Remove(TField* field);
   void Clear();
+  std::vector<Own<TField>> Release();  // all of them, for the caller to hold
 
   // Ignore case; a field's own name goes before the full name of an attribute. One look-up in a hash table.
   TField* FindField(StringView name) const;
@@ -357,10 +359,15 @@ class TSQLTimeStampOffsetField : public TField {
 class TBytesField : public TField {
  public:
   explicit TBytesField(TFieldType type = ftBytes) : TField(type) {}
+  bool ReadText(String& into) override;  // hexadecimal; a text that is set is read the same way
   Variant Value() override;
 
  protected:
   void SetVarValue(const Variant& value) override;
+
+ private:
+  bool Read(std::span<const uint8_t>& bytes);  // valid until the next value is read
+  Bytes FromText(const String& text) const;
 };
 class TVarBytesField : public TBytesField {
  public:

@@ -1,5 +1,5 @@
 // From bytes and from large values. Numbers and dates come in the form that they have in a record.
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "recordstore/blob.h"
 #include "typemap/converter_types.h"
 #include "typemap/put_date.h"

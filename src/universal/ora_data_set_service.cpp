@@ -1,6 +1,6 @@
 #include "universal/ora_data_set_service.h"
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "components/dataset.h"
 #include "oracle/oci_command.h"
 #include "oracle/oci_connection.h"

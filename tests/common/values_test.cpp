@@ -4,7 +4,7 @@
 #include "common/compress.h"
 #include "common/decimals.h"
 #include "common/guid.h"
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "common/memory.h"
 #include "common/timestamp_offset.h"
 #include "common/variant_equal.h"

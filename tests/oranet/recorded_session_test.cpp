@@ -7,7 +7,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "oranet/answer.h"
 #include "oranet/negotiation.h"
 #include "oranet/network_services.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "runtime/text.h"
 
 namespace tervak {

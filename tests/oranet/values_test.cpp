@@ -1,5 +1,5 @@
 // Values that are more than plain memory, and calls that give many of them back.
-#include "common/hex.h"
+#include "runtime/hex.h"
 #include "oranet/session_fixture.h"
 
 namespace tervak {

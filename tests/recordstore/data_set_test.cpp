@@ -128,6 +128,24 @@ TEST(DataSet, EveryTypeKeepsItsValue) {
   }
 }
 
+TEST(DataSet, BytesHaveHexadecimalTexts) {
+  Made<TTestDataSet> data(std::vector<Column>{{u"B", dtBytes, 4}, {u"V", dtVarBytes, 4}, {u"ANY", dtVariant}},
+                          Rows{{Bytes{0x41, 0xFF}, Bytes{0, 1, 2}, Bytes{0xAB}}});
+  data.Open();
+  EXPECT_EQ(data.Text(u"V") + u" " + data.Text(u"ANY"), u"000102 AB");
+  data.Edit();
+  for (const StringView name : {u"B", u"V"}) {
+    TField& field = data.FieldByName(name);
+    field.SetAsString(u"0aFf10");
+    EXPECT_EQ(field.AsString().substr(0, 6), u"0AFF10");
+    EXPECT_THROW(field.SetAsString(u"ABC"), EDatabaseError);
+    EXPECT_THROW(field.SetAsString(u"XY"), EDatabaseError);
+  }
+  EXPECT_EQ(data.FieldByName(u"V").AsBytes(), (Bytes{0x0A, 0xFF, 0x10}));
+  data.FieldByName(u"V").SetValue(Bytes{0x58});
+  EXPECT_EQ(data.Text(u"V"), u"58");
+}
+
 TEST(DataSet, InsertsEditsCancelsAndDeletes) {
   Made<TTestDataSet> data(People, PeopleRows);
   data.Open();

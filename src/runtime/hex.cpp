@@ -1,4 +1,4 @@
-#include "common/hex.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
