@@ -78,7 +78,7 @@ size_t KeyLength(const TLogonChallenge& challenge) {  // of both sides' session 
       return 32;
     case kVerifierSha1:
     case kVerifierSha1Old:
-      return 48;
+      return challenge.MixingSalt.empty() ? 48 : 32;
   }
   throw Exception(Format(u"The server's password verifier 0x%x is not known", challenge.Verifier));
 }
@@ -173,9 +173,7 @@ TLogonKeys::TLogonKeys(const TLogonChallenge& challenge, const String& username,
                        Bytes clientKey)
     : FClientKey(std::move(clientKey)) {
   const size_t length = KeyLength(challenge);
-  // Some servers send 48 bytes with every verifier; only the first ones count where 32 are used.
-  if (challenge.SessionKey.size() < length || challenge.SessionKey.size() % kBlock ||
-      FClientKey.size() != length)
+  if (challenge.SessionKey.size() != length || FClientKey.size() != length)
     throw Exception(u"The server's session key has a wrong length");
   FPasswordKey = PasswordKey(challenge, username, password, FStretched);
   Bytes serverKey = Aes(FPasswordKey, challenge.SessionKey, false);

@@ -17,11 +17,46 @@ enum : uint8_t {
   mtDescription = 0x10,
   mtFlush = 0x13,
   mtSentColumns = 0x15,
-  mtServerPiggyback = 0x17,
+  mtSession = 0x17,
   mtImplicitResults = 0x1B,
 };
 
 constexpr uint8_t kCompilationWarning = 0x20;
+constexpr uint32_t kDateSize = 7;
+
+// The rest of a column after its type. Unproven: annotations that are there.
+void ReadColumn(TMessageReader& reader, TColumn& column) {
+  reader.ReadColumnType(column);
+  if (column.Type == otOpaque) column.Type = otObject;                // the same in every respect
+  if (column.Type == otDate && column.Size) column.Size = kDateSize;  // described with 1
+  column.Nullable = reader.Byte() != 0;
+  reader.Byte();  // length of the name
+  column.Name = FromUtf8(reader.Ansi(reader.Text()));
+  column.TypeSchema = FromUtf8(reader.Ansi(reader.Text()));
+  column.TypeName = FromUtf8(reader.Ansi(reader.Text()));
+  reader.Int(2);  // position
+  if (reader.Level >= 6) reader.Int(4);
+  if (reader.Level >= 17) {  // the domain
+    reader.Text();
+    reader.Text();
+  }
+  if (reader.Level >= 20 && reader.Int(4) != 0) {
+    reader.Byte();
+    const uint32_t annotations = reader.Unsigned(4);
+    reader.Byte();
+    for (uint32_t i = 0; i < annotations; ++i) {
+      reader.Text();
+      reader.Text();
+      reader.Int(4);
+    }
+    reader.Int(4);
+  }
+  if (reader.Level >= 24) {  // of a vector
+    reader.Int(4);
+    reader.Byte();
+    reader.Byte();
+  }
+}
 
 }  // namespace
 
@@ -31,17 +66,7 @@ void ReadDescription(TMessageReader& reader, std::vector<TColumn>& columns, bool
   const uint32_t count = reader.Unsigned(4);
   if (count) reader.Byte();
   columns.clear();
-  for (uint32_t i = 0; i < count; ++i) {
-    TColumn& column = columns.emplace_back();
-    reader.ReadColumnType(column);
-    column.Nullable = reader.Byte() != 0;
-    reader.Byte();  // length of the name
-    column.Name = FromUtf8(reader.Ansi(reader.Text()));
-    column.TypeSchema = FromUtf8(reader.Ansi(reader.Text()));
-    column.TypeName = FromUtf8(reader.Ansi(reader.Text()));
-    reader.Int(2);  // position
-    if (reader.Level >= 6) reader.Int(4);
-  }
+  for (uint32_t i = 0; i < count; ++i) ReadColumn(reader, columns.emplace_back());
   reader.Text();  // the server's date
   for (int i = 0; i < 4; ++i) reader.Int(4);
   if (reader.Level >= 5) reader.Text();
@@ -79,14 +104,12 @@ void TAnswer::Restart() {
 }
 
 bool TAnswer::ReadMessage() {
-  const uint8_t type = FReader.Byte();
+  const uint8_t type = FReader.NextMessage();
   const bool rows = FCursor && FCursor->Rows;
   switch (type) {
     case mtEndOfCall:
-      CallStatus = FReader.Unsigned(4);
-      FReader.Int(2);
-      FReader.ReadEndOfCall(End);
-      if (End.Error) End.Text = ToUtf8(TrimRight(FromUtf8(FReader.Ansi(FReader.Value()))));
+      ReadEnd();
+      if (!EndFits()) ThrowProtocolError(u"it belongs to another call");
       return false;
     case mtStatus:
       CallStatus = FReader.Unsigned(4);
@@ -147,11 +170,29 @@ bool TAnswer::ReadMessage() {
     case mtImplicitResults:
       ReadImplicitResults();
       return true;
-    case mtServerPiggyback:
-      ReadServerPiggyback();
-      return true;
+    case mtSession:
+      return ReadSessionMessage();
   }
   ThrowProtocolError(Format(u"message %d is not expected here", int{type}).c_str());
+}
+
+void TAnswer::ReadEnd() {
+  End = {};
+  CallStatus = FReader.Unsigned(4);
+  FReader.Int(2);
+  FReader.ReadEndOfCall(End);
+  if (End.Error) End.Text = ToUtf8(TrimRight(FromUtf8(FReader.Ansi(FReader.Value()))));
+}
+
+// A server that ends a session may name no call.
+bool TAnswer::EndFits() const {
+  return !Sequence || End.Sequence == *Sequence || End.Text.starts_with("ORA-");
+}
+
+void TAnswer::ReadSetting() {
+  FReader.Text();
+  FReader.Text();
+  FReader.Int(2);
 }
 
 void TAnswer::ReadParameters() {
@@ -193,23 +234,17 @@ void TAnswer::ReadParameters() {
 void TAnswer::ReadQueryParameters() {
   for (uint32_t count = FReader.Unsigned(2); count > 0; --count) FReader.Int(4);
   if (const uint32_t length = FReader.Unsigned(2)) FReader.Raw(length);
-  for (uint32_t count = FReader.Unsigned(2); count > 0; --count) {
-    FReader.Text();
-    FReader.Text();
-    FReader.Int(2);
-  }
+  for (uint32_t count = FReader.Unsigned(2); count > 0; --count) ReadSetting();
   if (const uint32_t length = FReader.Unsigned(4)) FReader.Raw(length);
+  if (HasRowCounts)
+    for (uint32_t count = FReader.Unsigned(4); count > 0; --count) FReader.Int(8);
 }
 
 void TAnswer::ReadOutputDirections() {
   if (!FBinds) ThrowProtocolError(u"bind directions without binds");
-  FReader.Byte();
-  const uint64_t low = FReader.Unsigned(2);
-  const uint64_t count = low + uint64_t{FReader.Unsigned(4)} * 256;
-  FReader.Int(4);
-  FReader.Int(2);
-  for (int i = 0; i < 2; ++i)
-    if (const uint32_t length = FReader.Unsigned(2)) FReader.Raw(length);
+  TRowHeader header;
+  FReader.ReadRowHeader(header);
+  const uint64_t count = header.Columns + uint64_t{header.Iteration} * 256;
   if (count > 65535) ThrowProtocolError(u"too many binds");
   const std::span<const uint8_t> directions = FReader.View(FReader.Raw(count));
   FBinds->SetDirections({directions.begin(), directions.end()});
@@ -228,22 +263,36 @@ void TAnswer::ReadImplicitResults() {
   }
 }
 
-void TAnswer::ReadServerPiggyback() {
-  constexpr uint8_t kSessionReturn = 4;
-  if (FReader.Byte() != kSessionReturn) ThrowProtocolError(u"an unknown message of the session");
-  FReader.Int(2);
-  FReader.Byte();
-  if (const uint32_t pairs = FReader.Unsigned(2)) {
-    FReader.Byte();
-    for (uint32_t i = 0; i < pairs; ++i) {
+bool TAnswer::ReadSessionMessage() {
+  enum : uint8_t { smText = 2, smSession = 4, smSettings = 5 };
+  const uint8_t code = FReader.Byte();
+  switch (code) {
+    case smText:
       FReader.Text();
-      FReader.Text();
+      return true;
+    case smSettings:
+    case smSession:
       FReader.Int(2);
-    }
+      FReader.Byte();
+      if (const uint32_t count = FReader.Unsigned(2)) {
+        FReader.Byte();
+        for (uint32_t i = 0; i < count; ++i) ReadSetting();
+      }
+      FReader.Int(4);
+      if (code == smSession) {
+        FReader.Int(4);
+        FReader.Int(2);
+      }
+      return true;
   }
-  FReader.Int(4);
-  FReader.Int(4);
-  FReader.Int(2);
+  // Nobody knows how long it is, but the answer's end can be recognised.
+  const auto isEnd = [this] {
+    ReadEnd();
+    return EndFits();
+  };
+  if (!FReader.FindMessage(mtEndOfCall, isEnd))
+    ThrowProtocolError(Format(u"message 23 with code %d is not known", int{code}).c_str());
+  return false;
 }
 
 }  // namespace tervak

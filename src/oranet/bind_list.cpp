@@ -183,7 +183,7 @@ void WriteValue(TMessageWriter& writer, const TColumn& column, TView value) {
     writer.Byte(0);  // a new one
   } else if (column.Type == otObject) {
     constexpr int kTopLevel = 1;
-    writer.Text(value.empty() ? Bytes() : TypeIdForValue(column.ObjectId));
+    writer.Text(column.ObjectId.empty() ? Bytes() : TypeIdForValue(column.ObjectId));
     writer.Int(0);  // object id
     writer.Int(0);  // snapshot
     writer.Int(0);  // version
@@ -358,8 +358,8 @@ void TBindList::ReceiveValues(TMessageReader& reader, const TItem& item, uint32_
                               uint32_t room) {
   for (uint32_t i = 0; i < count; ++i) {
     FObjects.Clear();
-    const TWireSlice cell = ReadCell(reader, item.Column, false, FObjects);
-    const int64_t cut = reader.Int(4);
+    const TWireSlice cell = ReadCell(reader, item.Column, FObjects);
+    const int64_t cut = item.Column.Type == otObject ? 0 : reader.Int(4);
     if (FFailure) continue;
     try {
       if (i >= room) ThrowOracleError(room == 1 ? 1422 : 1406);

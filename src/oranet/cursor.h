@@ -42,7 +42,7 @@ struct TCursor {
   bool Executed = false;       // by the server, though an output value may not have fitted
   bool AtEnd = false;          // the server has no more rows
   uint64_t RowsProcessed = 0;  // of the last DML; of a query, the rows the server has sent
-  int ErrorPosition = 0;       // 0-based, in characters of the SQL text; also after an error
+  int ErrorPosition = 0;       // 0-based, in characters of the SQL text; only after an error
   AnsiString Rowid;            // of the last row changed, 18 characters; empty when there is none
   uint8_t StatementKind = 0;   // as the server reports it
   std::vector<TBatchError> BatchErrors;

@@ -1,5 +1,7 @@
 #include "oranet/lob_locator.h"
 
+#include "oranet/charset_names.h"
+
 namespace tervak {
 
 namespace {
@@ -23,7 +25,15 @@ bool TakeName(std::span<const uint8_t>& rest, AnsiView& name) {
 
 }  // namespace
 
-bool IsTemporaryLocator(std::span<const uint8_t> locator) { return locator.size() > 7 && locator[7] & 1; }
+bool IsTemporaryLocator(std::span<const uint8_t> locator) {
+  return locator.size() > 7 && (locator[4] & 0x40 || locator[7] & 1);
+}
+
+const Encoding& LobEncoding(std::span<const uint8_t> locator, uint16_t databaseCharset) {
+  if (locator.size() > 7 && locator[6] & 0x80)
+    return locator[7] & 0x40 ? Encoding::Unicode() : Encoding::BigEndianUnicode();
+  return databaseCharset ? CharsetEncoding(databaseCharset) : Encoding::UTF8();
+}
 
 std::optional<TFileNames> ReadFileNames(std::span<const uint8_t> locator) {
   if (locator.size() < kNames) return {};

@@ -2,19 +2,19 @@
 //
 //   0  length of what follows, 2 bytes, big endian
 //   2  version, 2
-//   4  kind: 01 BLOB, 02 CLOB, 04 NCLOB, 08 BFILE
+//   4  kind: 01 BLOB, 02 CLOB, 04 NCLOB, 08 BFILE; 40 and 80: temporary
 //   5  08: names or holds something
-//   6  80: text of varying width, stored as UTF-16
-//   7  01: temporary
+//   6  80: text of varying width, stored as UTF-16 big endian
+//   7  01: temporary; 40: the UTF-16 is little endian
 //  16  BFILE only: directory, then file name, each after its length in 2 bytes
 //
-// Bytes 6 and 7 are certain. The layout of a BFILE's names has not met a real server yet.
+// Unproven: which of the bits 40 and 80 says "temporary", both bits of byte 7, and the layout of a BFILE's names.
 #pragma once
 
 #include <optional>
 #include <span>
 
-#include "runtime/types.h"
+#include "common/encoding.h"
 
 namespace tervak {
 
@@ -23,6 +23,8 @@ struct TFileNames {
 };
 
 bool IsTemporaryLocator(std::span<const uint8_t> locator);
+const Encoding& LobEncoding(std::span<const uint8_t> locator,
+                            uint16_t databaseCharset);                      // of its text on the wire
 std::optional<TFileNames> ReadFileNames(std::span<const uint8_t> locator);  // none: not a file's locator
 // Keeps what the server has put in front of the names.
 void WriteFileNames(Bytes& locator, const TFileNames& names);  // each at most 65535 bytes

@@ -3,25 +3,47 @@
 #include <cstring>
 #include <limits>
 
+#include "common/memory.h"
+#include "runtime/scoped_value.h"
 #include "runtime/text.h"
 
 namespace tervak {
 
 void TMessageReader::Begin(TWireBuffer buffer) {
   FBuffer = std::move(buffer);
-  FPos = FStart = FBuffer.Size();
+  FPos = FStart = FMessage = FBuffer.Size();
 }
 
 void TMessageReader::Restart() {
   FBuffer.Truncate(FStart);
-  FPos = FStart;
+  FPos = FMessage = FStart;
 }
 
 void TMessageReader::More(size_t needed) {
   while (FBuffer.Size() - FPos < needed) {
-    if (!FStream.ReadData(FBuffer)) throw TAnswerRestarted();
+    if (FHasAll) ThrowProtocolError(u"it ends too early");
+    if (!FStream.ReadData(FBuffer, FBuffer.Size() > FMessage)) throw TAnswerRestarted();
     if (FBuffer.Size() > std::numeric_limits<uint32_t>::max()) ThrowProtocolError(u"it is too long");
   }
+}
+
+bool TMessageReader::FindMessage(uint8_t message, const std::function<bool()>& read) {
+  constexpr size_t kMost = 16384;  // a place is tried by reading it, and there may be many
+  const size_t begin = FPos, rest = FBuffer.Size() - begin;
+  if (rest > kMost) return false;
+  const Bytes kept(FBuffer.Data() + begin, FBuffer.Data() + FBuffer.Size());  // pieces are joined in place
+  const ScopedValue all(FHasAll, true);
+  for (size_t i = 0; i < rest; ++i) {
+    if (kept[i] != message) continue;
+    FPos = begin + i + 1;
+    try {
+      if (read() && Empty()) return true;
+    } catch (const TNetError&) {
+    }
+    CopyBuffer(kept.data(), FBuffer.Data() + begin, static_cast<ptrdiff_t>(rest));
+  }
+  FPos = begin;
+  return false;
 }
 
 uint8_t TMessageReader::Peek(size_t ahead) {
@@ -62,12 +84,7 @@ void TMessageReader::ReadColumnType(TColumn& column) {
   column.Type = Byte();
   Byte();  // flags
   column.Precision = Byte();
-  // The scale of numbers and times is a byte or an int: the next field, their size, is one byte from 7 on.
-  const bool byteScale = column.Type != otNumber && column.Type < otTimestamp;
-  if (byteScale || (Peek(1) == 1 && Peek(2) >= 7))
-    column.Scale = static_cast<int8_t>(Byte());
-  else
-    column.Scale = static_cast<int8_t>(Int(2));
+  column.Scale = ReadScale(column.Type);
   column.Size = Unsigned(4);
   Int(4);  // array size
   Int(8);  // further flags
@@ -77,6 +94,27 @@ void TMessageReader::ReadColumnType(TColumn& column) {
   column.Charset = static_cast<uint16_t>(Unsigned(2));
   column.Form = Byte();
   column.CharSize = Unsigned(4);
+  if (Level >= 8 || (Level == 7 && CollationComes())) Int(4);
+}
+
+// A byte; with bit 80 its low bits count the bytes that follow, and the value is negative. Of time stamps and
+// intervals it may be an int: then the size, an int of one byte, comes a byte later.
+int8_t TMessageReader::ReadScale(uint16_t type) {
+  const bool time = (type >= otTimestamp && type <= otIntervalDS) || type == otTimestampLTZ;
+  if (time && Peek(0) == 1 && Peek(2) == 1) return static_cast<int8_t>(Int(2));
+  const uint8_t head = Byte();
+  if (head < 0x80) return static_cast<int8_t>(head);
+  int value = 0;
+  for (const uint8_t b : View(Raw(head & 0x7F))) value = b;
+  return static_cast<int8_t>(-value);
+}
+
+// Whether servers of level 7 send a column's collation is not known. Without it "null allowed" comes next, then
+// the length of the name and the name as a text; with it, 00 or 02 3F FE stand before them.
+bool TMessageReader::CollationComes() {
+  if (const uint8_t next = Peek(0)) return next == 2;
+  if (const uint8_t second = Peek(1); second != 1) return second == 0;
+  return !(Peek(2) == 1 && Peek(5) != 1);  // else a name of one letter
 }
 
 void TMessageReader::ReadRowHeader(TRowHeader& header) {
@@ -98,8 +136,8 @@ void TMessageReader::ReadEndOfCall(TEndOfCall& end) {
   end.ErrorPosition = static_cast<int>(Int(2));
   end.StatementKind = Byte();
   Byte();  // fatal
-  Byte();  // flags
-  Byte();  // cursor options
+  Int(1);  // flags
+  Int(1);  // cursor options
   Byte();  // parameter
   end.Warning = Byte();
   const uint32_t object = Unsigned(4);
@@ -118,6 +156,10 @@ void TMessageReader::ReadEndOfCall(TEndOfCall& end) {
   if (Level >= 7) {
     end.Error = static_cast<int>(Unsigned(4));
     end.Rows = static_cast<uint64_t>(Int(8));
+  }
+  if (Level >= 14) {
+    Int(4);  // the statement kind again
+    Int(4);
   }
 }
 
@@ -153,7 +195,7 @@ void TMessageReader::ReadBatchErrors(TEndOfCall& end) {
 }
 
 AnsiString RowidToText(uint32_t object, uint32_t file, uint32_t block, uint32_t slot) {
-  if (!object && !file && !block && !slot) return {};
+  if ((object == 0 || object == 0xFFFFFFFF) && !file && !block && !slot) return {};
   static constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   AnsiString text(18, 'A');
   const auto put = [&](size_t from, size_t count, uint32_t value) {

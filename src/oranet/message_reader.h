@@ -1,12 +1,34 @@
 // Reads the server's messages, field by field, from the packets of one answer.
 //
-// Forms of the fields: byte, one byte; int, a length byte and as many bytes, big endian, without leading
-// zeros, 80 in the length byte for a negative number; bytes, a length byte (0 and FF: null) and the bytes, or
-// FE and pieces up to an empty one, whose lengths are bytes or ints; text, an int and then bytes, but only
-// the int when it is 0. The recorded sessions, which use another form of int and lay the structures out as in
-// memory, confirm the order of the fields; the forms themselves have not met a real server yet.
+//   byte    one byte
+//   int     a length byte and as many bytes, big endian, without leading zeros; 80 in the length byte:
+//           negative. How wide the field is does not matter
+//   bytes   a length byte (0 and FF: null) and the bytes; or FE and pieces up to an empty one, whose lengths
+//           are bytes or, where both sides can, ints
+//   text    an int, then bytes; only the int when it is 0. The int may be larger than the length
+//
+// Three structures occur in several messages; (n) marks what exists from level n on, which is the lower of
+// both sides' levels.
+//
+//   column       type byte, flags byte, precision byte, scale (below), size int, array size int, further flags
+//                int, object id text, version int, character set int, form byte, size in characters int,
+//                (8) collation int, null allowed byte, length of the name byte, name text, schema text, type
+//                name text, position int, (6) flags int, (17) domain schema text, domain name text,
+//                (20) annotations int, (24) vector: dimensions int, format byte, flags byte
+//   row header   flags byte, columns int, iteration int, rows wanted int, buffer length int, bit vector text,
+//                ROWID text
+//   end of call  rows int, error int, array errors 2 ints, cursor int, error position int, statement kind
+//                byte, fatal byte, flags int, cursor options int, parameter byte, warning byte,
+//                ROWID (object int, file int, a byte, block int, slot int), system's error int, statement
+//                number byte, the call's sequence number byte, filler int, iterations int, logical ROWID text,
+//                batch errors (codes, rows, texts), (7) error int, rows int, (14) 2 ints.
+//                The error's text follows as bytes, when there is an error
+//
+// Unproven: at which level between 6 and 24 each field begins, but for the end of call's at 7; what stands in
+// a scale of a time stamp; annotations that are not 0; batch errors.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "oranet/cursor.h"
@@ -95,10 +117,19 @@ class TMessageReader {
   std::span<const uint8_t> View(TWireSlice slice) const { return {At(slice), slice.Length}; }
   AnsiString Ansi(TWireSlice slice) const { return {reinterpret_cast<const char*>(At(slice)), slice.Length}; }
   uint8_t Peek(size_t ahead);
+
+  // The type of the next message. Until it comes the server may work for hours; inside a message it may not.
+  uint8_t NextMessage() {
+    FMessage = FPos;
+    return Byte();
+  }
+  // Looks in what has come for a place from which `read` gets along to the last byte, and goes on behind it.
+  // Each place begins after a byte `message`. False, and nothing read, when there is none.
+  bool FindMessage(uint8_t message, const std::function<bool()>& read);
   bool Empty() const { return FPos == FBuffer.Size(); }
 
   // The three structures whose layout depends on the form of numbers.
-  virtual void ReadColumnType(TColumn& column);
+  virtual void ReadColumnType(TColumn& column);  // up to the size in characters
   virtual void ReadRowHeader(TRowHeader& header);
   virtual void ReadEndOfCall(TEndOfCall& end);  // without the text
 
@@ -106,15 +137,18 @@ class TMessageReader {
 
  private:
   void More(size_t needed);
+  int8_t ReadScale(uint16_t type);
+  bool CollationComes();
   TWireSlice JoinPieces();
   void ReadBatchErrors(TEndOfCall& end);
 
   TNetPacketStream& FStream;
   TWireBuffer FBuffer;
-  size_t FPos = 0, FStart = 0;
+  size_t FPos = 0, FStart = 0, FMessage = 0;
+  bool FHasAll = false;  // no further packet is to be read
 };
 
-// The text form of a ROWID; empty when all parts are zero.
+// The text form of a ROWID; empty when there is none: object 0 or FFFFFFFF, then zeros.
 AnsiString RowidToText(uint32_t object, uint32_t file, uint32_t block, uint32_t slot);
 
 }  // namespace tervak

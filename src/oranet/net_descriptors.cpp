@@ -46,7 +46,6 @@ void TNetLobLocator::SetValue(const TLobValue& lob) {
   FForm = lob.Form;
   FLocator.assign(lob.Locator.begin(), lob.Locator.end());
   FLength = lob.Length;
-  FHasData = lob.HasData;
   FData.assign(lob.Data.begin(), lob.Data.end());
   if (FType == otClob) SwapUnicodeBytes(FData.data(), FData.size());
 }
@@ -65,7 +64,6 @@ void TNetLobLocator::Clear() {
 
 void TNetLobLocator::Changed() {
   FLength = -1;
-  FHasData = false;
   FData.clear();
   FReadOffset = 0;
 }
@@ -120,10 +118,10 @@ int32_t TNetLobLocator::Read(TNetSession* session, TNetErrorHandle* error, uint3
       FReadNext = offset;
       FAhead.clear();
       FAheadBegin = 0;
-      if (FHasData) {
+      if (!FData.empty()) {
         FAheadBegin = std::min(FData.size(), (size_t{offset} - 1) * unit);
         FAhead = FData;
-        FReadNext = length + 1;
+        FReadNext = std::max<uint64_t>(offset, FData.size() / unit + 1);
       }
     }
     if (charset == csSession) charset = session->Charset();

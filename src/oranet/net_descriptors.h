@@ -71,8 +71,7 @@ class TNetLobLocator : public TNetHandle {
   uint8_t FForm = 1;
   Bytes FLocator;
   int64_t FLength = -1;  // characters or bytes; -1: not asked yet
-  bool FHasData = false;
-  Bytes FData;  // the whole value, when it came with the row; characters are UTF-16, native order
+  Bytes FData;           // what came with the row, from the beginning; characters are UTF-16, native order
 
   // A read to the end, of which pieces are still to be handed out.
   uint32_t FReadOffset = 0;  // as the caller gave it; 0: none

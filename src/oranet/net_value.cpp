@@ -105,10 +105,12 @@ void TNetCells::Begin(std::shared_ptr<TTCSession> connection) {
 }
 
 void TNetCells::End() {
-  for (const TPendingLob& lob : std::exchange(FPendingLobs, {})) {
-    Bytes locator = lob.Locator, data;
-    if (const uint64_t length = FConnection->LobLength(locator))
-      FConnection->LobRead(locator, lob.Type, 1, length, data);
+  for (TPendingLob& lob : std::exchange(FPendingLobs, {})) {
+    Bytes& data = lob.Data;
+    const uint64_t have = data.size() / (lob.Type == otClob ? 2 : 1);
+    const uint64_t length =
+        lob.Length < 0 ? FConnection->LobLength(lob.Locator) : static_cast<uint64_t>(lob.Length);
+    if (length > have) FConnection->LobRead(lob.Locator, lob.Type, have + 1, length - have, data);
     if (lob.Type == otClob)
       DeliverText(lob.Row, {reinterpret_cast<const char16_t*>(data.data()), data.size() / 2});
     else
@@ -149,13 +151,16 @@ void TNetCells::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> da
 
 void TNetCells::StoreLob(void* cell, uint32_t row, const TLobValue& lob) {
   if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
-  if (lob.HasData && lob.Type != otClob) return Deliver(row, lob.Data);
-  if (lob.HasData) {
+  if (lob.IsWhole() && lob.Type == otClob) {
     String text(lob.Data.size() / 2, 0);
     CopySwapUnicodeBytes(lob.Data.data(), text.data(), text.size() * 2);
     return DeliverText(row, text);
   }
-  FPendingLobs.push_back({row, lob.Type, Bytes(lob.Locator.begin(), lob.Locator.end())});
+  if (lob.IsWhole()) return Deliver(row, lob.Data);
+  TPendingLob& pending = FPendingLobs.emplace_back();
+  pending = {row, lob.Type, lob.Length, Bytes(lob.Locator.begin(), lob.Locator.end()),
+             Bytes(lob.Data.begin(), lob.Data.end())};
+  if (lob.Type == otClob) SwapUnicodeBytes(pending.Data.data(), pending.Data.size());
 }
 
 void TNetCells::StoreCursor(void* cell, uint32_t, TCursor&& cursor) {

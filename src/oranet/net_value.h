@@ -45,7 +45,8 @@ class TNetCells : public TNetHandle, public TCellObjects {
   struct TPendingLob {
     uint32_t Row;
     uint16_t Type;
-    Bytes Locator;
+    int64_t Length;       // -1: not known
+    Bytes Locator, Data;  // Data: what has come already
   };
   void Deliver(uint32_t row, std::span<const uint8_t> data, bool isNull = false);
   void DeliverText(uint32_t row, StringView text);

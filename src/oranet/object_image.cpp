@@ -17,7 +17,7 @@ using TView = std::span<const uint8_t>;
 enum TImageFlag : uint8_t { ifVersion = 0x80, ifCollection = 0x08, ifNoPrefix = 0x04 };
 constexpr uint8_t kVersion = 1;
 constexpr uint8_t kLongestShort = 0xF5, kLong = 0xFE, kNull = 0xFF, kNullObject = 0xFD;
-enum TXmlFlag : uint32_t { xfLocator = 1, xfText = 4, xfFourMore = 0x100000 };
+enum TXmlFlag : uint32_t { xfLocator = 1, xfText = 4, xfBinary = 0x10, xfFourMore = 0x100000 };
 
 [[noreturn]] void Broken() { throw TNetError(-1, u"NET: The server has sent a broken object value"); }
 
@@ -278,6 +278,10 @@ TXmlImage ReadXmlImage(TView image) {
   in.Header();
   if (in.Byte() != kVersion) Broken();
   const uint32_t flags = in.Int4();
+  if (flags & xfBinary)
+    throw TNetError(932,
+                    u"ORA-00932: inconsistent datatypes: this XMLTYPE value is stored as binary XML; select "
+                    u"XMLSERIALIZE(DOCUMENT x AS CLOB) or x.getClobVal() to see its text");
   if (flags & xfFourMore) in.Raw(4);
   const TView rest = in.Rest();
   TXmlImage xml;

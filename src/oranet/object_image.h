@@ -1,6 +1,6 @@
 // Object images: how a value of an object type travels, in a row and as a bind.
 //
-// None of this has met a real server; it is general knowledge, and it is written down only here.
+// Recorded were XMLTYPE values with a locator; the rest is general knowledge, written down only here.
 //
 //   image      flags (80 always, 08 a collection, 04 no prefix), version 01, length of the image;
 //              without the 04 a prefix: its length and as many bytes (01 01 when written); then the value
@@ -11,7 +11,7 @@
 //   collection or XMLTYPE in an object, and any of the three in a collection
 //              length and a whole image; FF is null
 //   XMLTYPE    version 01, flags (4 bytes; 00100000: four more follow), then to the end the text (flag 4) or
-//              the locator of a CLOB with it (flag 1)
+//              the locator of a CLOB with it (flag 1), or of binary XML (flag 10, likely)
 //   length     a byte up to F5, or FE and 4 bytes, big endian
 //   text       UTF-8, or UTF-16 big endian in the national character set
 #pragma once

@@ -6,6 +6,7 @@
 
 #include "oranet/protocol_settings.h"
 #include "runtime/text.h"
+#include "transport/io_handler.h"
 
 namespace tervak {
 namespace {
@@ -26,8 +27,9 @@ constexpr size_t kHeader = 8, kConnectData = 70, kLongestInline = 230;
 constexpr size_t kLongestPacket = 1 << 21;
 constexpr uint16_t kEndOfConnection = 0x0040;
 constexpr uint8_t kServicesWanted = 1, kNoServices = 4;
-constexpr uint8_t kRedirected = 4;  // header flag
+constexpr uint8_t kRedirected = 4, kNewHandshake = 8;  // header flags
 constexpr int kMaxResends = 5;
+constexpr int kLongestSilence = 60;  // seconds, within a message
 
 struct TErrorText {
   int Code;
@@ -112,7 +114,8 @@ void TNetPacketStream::Garbled(const char16_t* what) {
 
 std::optional<TNetPacketStream::TRedirect> TNetPacketStream::ConnectToAddress(std::unique_ptr<TCRVio> stream,
                                                                               AnsiView connectData,
-                                                                              bool redirected) {
+                                                                              bool redirected,
+                                                                              TCRIOHandler* handler) {
   Close();
   {
     std::lock_guard lock(FWriteLock);
@@ -121,6 +124,7 @@ std::optional<TNetPacketStream::TRedirect> TNetPacketStream::ConnectToAddress(st
   }
   FLongLength = false;
   FConnected = true;
+  SetReadTimeout(FReadTimeout);
   try {
     WriteConnectPacket(connectData, redirected);
     for (int resends = 0;;) {
@@ -132,6 +136,10 @@ std::optional<TNetPacketStream::TRedirect> TNetPacketStream::ConnectToAddress(st
           return std::nullopt;
         case ptResend:
           if (++resends > kMaxResends) Garbled(u"it asks for the connect packet again and again");
+          if (packet.Flags & kNewHandshake && handler) {
+            handler->NewHandshake(*FStream);
+            FAheadBegin = FAheadEnd = 0;
+          }
           WriteConnectPacket(connectData, redirected);
           break;
         case ptRefuse: {
@@ -215,7 +223,12 @@ void TNetPacketStream::ReadAccept(const Bytes& body) {
 
 // --- Reading
 
-void TNetPacketStream::ReadExactly(uint8_t* into, size_t count) {
+void TNetPacketStream::SetReadTimeout(int seconds) {
+  FReadTimeout = seconds;
+  if (FStream) FStream->SetReadTimeout(seconds ? seconds : kLongestSilence);
+}
+
+void TNetPacketStream::ReadExactly(uint8_t* into, size_t count, bool patient) {
   while (count > 0) {
     if (FAheadBegin < FAheadEnd) {
       const size_t part = std::min(count, FAheadEnd - FAheadBegin);
@@ -230,7 +243,10 @@ void TNetPacketStream::ReadExactly(uint8_t* into, size_t count) {
     try {
       got = FStream->Read(FAhead.data(), FAhead.size());
     } catch (const SocketException& e) {
+      if (e.ErrorCode() == ETIMEDOUT && patient && FConnected) continue;
       Close();
+      if (e.ErrorCode() == ETIMEDOUT && FReadTimeout == 0)
+        throw TNetError(3113, u"ORA-03113: " + FPeer + u" has stopped in the middle of an answer");
       if (e.ErrorCode() == ECONNRESET || e.ErrorCode() == EPIPE) ThrowOracleError(3113);
       throw TNetError(-1, u"NET: " + FPeer + u": " + e.Message());
     }
@@ -243,9 +259,10 @@ void TNetPacketStream::ReadExactly(uint8_t* into, size_t count) {
   }
 }
 
-TNetPacketStream::TPacket TNetPacketStream::ReadHeader() {
+TNetPacketStream::TPacket TNetPacketStream::ReadHeader(bool inMessage) {
   uint8_t header[kHeader];
-  ReadExactly(header, kHeader);
+  ReadExactly(header, 1, FReadTimeout == 0 && !inMessage);
+  ReadExactly(header + 1, kHeader - 1);
   const size_t length = FLongLength ? Get4(header) : Get2(header);
   if (length < kHeader || length > kLongestPacket) Garbled(u"a packet with an impossible length");
   return {header[4], header[5], length - kHeader};
@@ -257,9 +274,9 @@ Bytes TNetPacketStream::ReadBody(const TPacket& packet) {
   return body;
 }
 
-bool TNetPacketStream::ReadData(TWireBuffer& into) {
+bool TNetPacketStream::ReadData(TWireBuffer& into, bool inMessage) {
   for (;;) {
-    const TPacket packet = ReadHeader();
+    const TPacket packet = ReadHeader(inMessage && !FPacketWasFull);
     if (packet.Type == ptMarker) {
       const Bytes body = ReadBody(packet);
       if (body.size() < 3) Garbled(u"a marker that is too short");
@@ -270,6 +287,7 @@ bool TNetPacketStream::ReadData(TWireBuffer& into) {
     uint8_t flags[2];
     ReadExactly(flags, 2);
     const size_t length = packet.Length - 2;
+    FPacketWasFull = length >= FSDU / 2;  // servers leave some room
     if (length > 0) {
       ReadExactly(into.Grow(length), length);
       return true;

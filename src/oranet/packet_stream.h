@@ -1,22 +1,22 @@
 // Packets: what carries the protocol's messages over a byte stream.
 //
-// A packet starts with its length (2 bytes, or 4 from version 315 on, once the connection is accepted), a
-// checksum (2, zero; absent with the long length), its type, flags, and 2 zero bytes; everything is big
-// endian.
+// A packet starts with its length (2 bytes and 2 zeros, or 4 bytes from version 315 on, once the connection is
+// accepted), its type, header flags and 2 zeros. Everything is big endian; offsets count from the packet's start.
 //
-//   connect  8 version, 10 lowest version, 12 options, 14 SDU, 16 TDU, 18 characteristics, 20 line
-//   turnaround,
-//            22 the number 1 in the host's order, 24 length and 26 offset of the connect data, 28 the longest
-//            answer, 32 and 33 connect flags, 34 to 57 trace items and connection id, 58 SDU and 62 TDU (4
-//            bytes each), 66 zeros, 70 the connect data (in a data packet of its own when longer than 230
-//            bytes)
-//   accept   8 version, 10 options, 12 SDU, 14 TDU, 22 and 23 connect flags; from 315 on 32 SDU, 36 TDU (4
-//   each) refuse   8 and 9 reasons, 10 length of the text, 12 the text: (DESCRIPTION=(ERR=12505)...) redirect
-//   8 length of the text, 10 the text: an address, then perhaps a zero byte and new connect data data     8
-//   flags (0040 ends the connection), 10 a part of a message marker   8: 01 00 and 1 (break) or 2 (reset)
-//
-// The version and everything up to 314 was seen at work; the long length and the layouts of refuse and
-// redirect have not met a real server yet.
+//   01 connect    8 version, 10 lowest version, 12 options, 14 SDU, 16 TDU, 18 characteristics,
+//                 20 line turnaround, 22 the number 1, 24 length and 26 offset of the connect data,
+//                 28 longest answer (4), 32 and 33 connect flags (1 each), 34 to 57 zeros, 58 SDU (4),
+//                 62 TDU (4), 66 zeros (4), 70 the number 1 (4), 74 the connect data, in a data packet of
+//                 its own when longer than 230 bytes
+//   02 accept     8 version, 10 options, 12 SDU, 14 TDU, 22 and 23 connect flags (1 each);
+//                 from 315 on 32 SDU (4), 36 TDU (4); from 319 on 41 flags (4)
+//   04 refuse     8 and 9 reasons, 10 length, 12 the text: (DESCRIPTION=(ERR=12505)...
+//   05 redirect   8 length, 10 the text: an address, then perhaps a zero byte and new connect data; the text
+//                 may come in a data packet. The next connect packet has header flag 04
+//   06 data       8 data flags (0800 the last packet of a request, 0040 the connection ends), 10 a part of a
+//                 message
+//   0B resend     the connect packet is to come again; header flag 08: after a new TLS handshake
+//   0C marker     8 the bytes 01 00 and a code: 1 and 3 break, 2 reset
 #pragma once
 
 #include <atomic>
@@ -30,6 +30,8 @@
 
 namespace tervak {
 
+class TCRIOHandler;
+
 class TNetPacketStream {
  public:
   struct TRedirect {
@@ -40,19 +42,21 @@ class TNetPacketStream {
   TNetPacketStream();
 
   // Knocks at the listener behind `stream`, which must be connected. Returns where it sends the client
-  // instead, if it does; TNetError with the listener's number when it refuses.
+  // instead, if it does; TNetError with the listener's number when it refuses. `handler`: made the stream, if any.
   std::optional<TRedirect> ConnectToAddress(std::unique_ptr<TCRVio> stream, AnsiView connectData,
-                                            bool redirected);
+                                            bool redirected, TCRIOHandler* handler = nullptr);
   void SetPeer(String name) { FPeer = std::move(name); }  // for the texts of errors
-  void SetReadTimeout(int seconds) { FStream->SetReadTimeout(seconds); }
+  // Seconds until a server that says nothing is given up; 0: only when it stops within a message.
+  void SetReadTimeout(int seconds);
   void Close() noexcept;
   void SayGoodbye() noexcept;  // the last packet of an orderly end
   bool Connected() const { return FConnected; }
   bool ServicesWanted() const { return FServicesWanted; }  // the exchange about encryption follows
 
   // Appends the next packet's part of a message. False when the server has broken the call off: what came of
-  // its answer so far is void, and a new one follows.
-  bool ReadData(TWireBuffer& into);
+  // its answer so far is void, and a new one follows. `inMessage`: a message has begun, and its rest must come
+  // soon, unless the server may have filled a packet with what there was.
+  bool ReadData(TWireBuffer& into, bool inMessage = false);
   void WriteMessage(std::span<const uint8_t> message);
 
   // The call that Break may interrupt. EndCall tells whether a break was sent that the server did not answer.
@@ -68,9 +72,9 @@ class TNetPacketStream {
 
   void WriteConnectPacket(AnsiView connectData, bool redirected);
   void ReadAccept(const Bytes& body);
-  TPacket ReadHeader();
+  TPacket ReadHeader(bool inMessage = false);
   Bytes ReadBody(const TPacket& packet);
-  void ReadExactly(uint8_t* into, size_t count);
+  void ReadExactly(uint8_t* into, size_t count, bool patient = false);
   void AppendHeader(Bytes& into, uint8_t type, uint8_t flags, size_t body) const;
   void Send(const Bytes& packets);
   void SendMarker(uint8_t code);
@@ -83,6 +87,8 @@ class TNetPacketStream {
   std::mutex FWriteLock;  // a break comes between packets, never into one
   bool FInCall = false, FBreakSent = false;
   bool FLongLength = false, FServicesWanted = false;
+  int FReadTimeout = 0;
+  bool FPacketWasFull = false;  // the last one that came
   uint32_t FSDU;
   Bytes FAhead;  // read from the stream, not yet asked for
   size_t FAheadBegin = 0, FAheadEnd = 0;

@@ -53,6 +53,7 @@ class TRequestWriter : public TMessageWriter {
   int Level = 7;
 
   void Call(TFunction function) { Head(3, function); }
+  uint8_t Sequence() const { return FSequence; }  // of the last call
   void Piggyback(TFunction function) { Head(0x11, function); }
 
   // Both halves of a logon have the same form.

@@ -136,7 +136,7 @@ void TRowSet::ReadRow(TMessageReader& reader) {
         continue;
       }
     }
-    cells[i] = FPlainRun[i] ? reader.Value() : ReadCell(reader, FColumns[i], false, FObjects);
+    cells[i] = FPlainRun[i] ? reader.Value() : ReadCell(reader, FColumns[i], FObjects);
     ++i;
   }
   FBits.clear();

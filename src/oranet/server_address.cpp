@@ -1,11 +1,8 @@
 #include "oranet/server_address.h"
 
-#include <errno.h>
-#include <pwd.h>
-#include <unistd.h>
-
 #include <algorithm>
 
+#include "oranet/client_identity.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -95,17 +92,15 @@ void CollectDescriptions(const TNode& node, std::vector<const TNode*>& into) {
 }
 
 // Program, host and user for the listener's log, without what would end the descriptor early.
-String ClientIdentity() {
-  const auto plain = [](const char* text) {
-    String value = FromUtf8(text ? text : "");
+String IdentityForListener() {
+  const auto plain = [](const AnsiString& text) {
+    String value = FromUtf8(text);
     std::erase_if(value, [](char16_t c) { return c <= u' ' || c == u'(' || c == u')' || c == u'='; });
     return value;
   };
-  char host[256] = "";
-  gethostname(host, sizeof host - 1);
-  const passwd* user = getpwuid(getuid());
-  return u"(CID=(PROGRAM=" + plain(program_invocation_short_name) + u")(HOST=" + plain(host) + u")(USER=" +
-         plain(user ? user->pw_name : "") + u"))";
+  const TClientIdentity& client = ClientIdentity();
+  return u"(CID=(PROGRAM=" + plain(client.Program) + u")(HOST=" + plain(client.Host) + u")(USER=" +
+         plain(client.User) + u"))";
 }
 
 int PortOf(const String& text) {
@@ -115,8 +110,9 @@ int PortOf(const String& text) {
 }
 
 AnsiString Describe(const String& connectData, const String& protocol, const String& host, int port) {
-  return ToUtf8(u"(DESCRIPTION=(CONNECT_DATA=" + connectData + ClientIdentity() + u")(ADDRESS=(PROTOCOL=" +
-                protocol + u")(HOST=" + host + u")(PORT=" + IntToStr(port) + u")))");
+  return ToUtf8(u"(DESCRIPTION=(CONNECT_DATA=" + connectData + IdentityForListener() +
+                u")(ADDRESS=(PROTOCOL=" + protocol + u")(HOST=" + host + u")(PORT=" + IntToStr(port) +
+                u")))");
 }
 
 void AddDescription(const TNode& description, std::vector<TServerTarget>& targets) {

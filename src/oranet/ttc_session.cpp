@@ -1,7 +1,5 @@
 #include "oranet/ttc_session.h"
 
-#include <errno.h>
-#include <pwd.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -9,7 +7,8 @@
 #include <cstring>
 
 #include "crypto/logon_keys.h"
-#include "oranet/charset_names.h"
+#include "oranet/client_identity.h"
+#include "oranet/lob_locator.h"
 #include "oranet/negotiation.h"
 #include "oranet/network_services.h"
 #include "oranet/protocol_settings.h"
@@ -64,14 +63,12 @@ AnsiString SessionTimeZone() {
 }
 
 std::vector<TLogonPair> ClientPairs() {
-  char host[256] = "";
-  gethostname(host, sizeof host - 1);
-  const passwd* user = getpwuid(getuid());
+  const TClientIdentity& client = ClientIdentity();
   return {{"AUTH_TERMINAL", "unknown", 0},
-          {"AUTH_PROGRAM_NM", program_invocation_short_name, 0},
-          {"AUTH_MACHINE", host, 0},
+          {"AUTH_PROGRAM_NM", client.Program, 0},
+          {"AUTH_MACHINE", client.Host, 0},
           {"AUTH_PID", std::to_string(getpid()), 0},
-          {"AUTH_SID", user ? user->pw_name : "unknown", 0}};
+          {"AUTH_SID", client.User, 0}};
 }
 
 const TLogonPair* FindPair(const std::vector<TLogonPair>& pairs, AnsiView key) {
@@ -88,13 +85,6 @@ AnsiString ValueOf(const std::vector<TLogonPair>& pairs, AnsiView key) {
 uint32_t NumberOf(const std::vector<TLogonPair>& pairs, AnsiView key, uint32_t fallback) {
   const auto number = TryStrToInt64(FromUtf8(ValueOf(pairs, key)));
   return number && *number >= 0 && *number <= 0xFFFFFFFF ? static_cast<uint32_t>(*number) : fallback;
-}
-
-// How character data of a LOB travels: bytes 6 and 7 of its locator tell.
-const Encoding& LobEncoding(const Bytes& locator, uint16_t databaseCharset) {
-  if (locator.size() > 7 && (locator[6] & 0x80))
-    return locator[7] & 0x40 ? Encoding::Unicode() : Encoding::BigEndianUnicode();
-  return databaseCharset ? CharsetEncoding(databaseCharset) : Encoding::UTF8();
 }
 
 // A cursor that a block or a row gave has none yet.
@@ -124,6 +114,9 @@ class TTCSession::Impl {
   // Sends what was written since Begin and reads the answer. Raises the server's error, unless it is
   // `accepted`.
   void Call(TAnswer& answer, int accepted = 0, int alsoAccepted = 0);
+  void Discard(uint32_t cursor) {  // of the server: closed with the next call
+    if (cursor) ClosedCursors.push_back(cursor);
+  }
   void Simple(TFunction function) {
     TAnswer answer(Reader, TCallKind::Plain);
     Reader.Begin({});
@@ -203,9 +196,10 @@ void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarge
       tcp->Connect();
       stream = std::move(tcp);
     }
-    stream->SetReadTimeout(settings.ConnectTimeout);
+    Stream.SetReadTimeout(settings.ConnectTimeout);
     Stream.SetPeer(Format(u"%s:%d", target.Host, target.Port));
-    const auto redirect = Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0);
+    const auto redirect =
+        Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0, settings.IOHandler);
     if (!redirect) return;
     TServerTarget next = TNetServerAddress::Targets(FromUtf8(redirect->Address)).front();
     next.ConnectData = redirect->ConnectData.empty() ? target.ConnectData : redirect->ConnectData;
@@ -266,6 +260,7 @@ TRequestWriter& TTCSession::Impl::Begin() {
 }
 
 void TTCSession::Impl::Call(TAnswer& answer, int accepted, int alsoAccepted) {
+  answer.Sequence = Writer.Sequence();
   for (;;) {
     bool late;
     try {
@@ -359,7 +354,7 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
     Execute(cursor, {.Sql = u"begin dbms_session.set_identifier(:1); end;",
                      .Class = TStatementClass::Block,
                      .Binds = binds});
-    ClosedCursors.push_back(cursor.Id);
+    Discard(cursor.Id);
   }
   if (!proof.End.Error) return {};
   return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
@@ -400,11 +395,7 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) 
     if (end.Cursor) cursor.Id = end.Cursor;
     cursor.StatementKind = end.StatementKind;
     cursor.RowsProcessed = end.Rows;
-    cursor.Rowid = end.Rowid;
     cursor.AtEnd = end.Error == kNoMoreRows;
-    // The position counts bytes of the text as it was sent.
-    const size_t position = std::min<size_t>(std::max(end.ErrorPosition, 0), sql.size());
-    cursor.ErrorPosition = static_cast<int>(FromUtf8(AnsiView(sql).substr(0, position)).size());
     for (TBatchError& error : answer.End.BatchErrors) {
       error.Row += request.FirstRow;
       cursor.BatchErrors.push_back(std::move(error));
@@ -414,9 +405,16 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) 
     Call(answer, kNoMoreRows, request.BatchErrors ? kBatchErrors : 0);
   } catch (...) {
     finish();
+    // Unproven: that the position counts bytes of the text as it was sent.
+    const size_t position = std::min<size_t>(std::max(answer.End.ErrorPosition, 0), sql.size());
+    cursor.ErrorPosition = static_cast<int>(FromUtf8(AnsiView(sql).substr(0, position)).size());
+    cursor.Rowid.clear();
+    // The server keeps a cursor without a statement. The next execution sends the text again.
+    Discard(std::exchange(cursor.Id, 0));
     throw;
   }
   finish();
+  cursor.Rowid = answer.End.Rowid;
   cursor.Executed = !request.DescribeOnly;
   binds.RaiseFailure();
 }
@@ -513,7 +511,7 @@ uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
 }
 
 void TTCSession::CloseCursor(TCursor& cursor) noexcept {
-  if (cursor.Id) Quietly([&] { FImpl->ClosedCursors.push_back(cursor.Id); });
+  Quietly([&] { FImpl->Discard(cursor.Id); });
   cursor.Id = 0;
   cursor.Executed = false;
 }

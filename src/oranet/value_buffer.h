@@ -22,6 +22,7 @@ enum TOraValueType : uint16_t {
   otChar = 96,
   otBinaryFloat = 100,
   otBinaryDouble = 101,
+  otOpaque = 58,
   otCursor = 102,
   otObject = 109,
   otRef = 111,
@@ -66,8 +67,9 @@ struct TLobValue {
   std::span<const uint8_t> Locator;
   int64_t Length = -1;  // characters or bytes; -1: not sent
   uint32_t ChunkSize = 0;
-  bool HasData = false;           // the whole value came with the row
-  std::span<const uint8_t> Data;  // character data is UTF-16 big endian
+  std::span<const uint8_t> Data;  // what came with the row, from the beginning; UTF-16 big endian
+  size_t Unit() const { return Type == otClob ? 2 : 1; }  // bytes of a character or byte in Data
+  bool IsWhole() const { return Length >= 0 && Data.size() / Unit() == static_cast<uint64_t>(Length); }
 };
 
 // Cells that are not plain memory: descriptors, locators, statements, and values handed over in pieces.

@@ -329,8 +329,7 @@ struct StoreLob {
     const TWireLob& lob = run.Objects->Lobs[cell.Offset];
     const auto view = [&](TWireSlice slice) { return TView{run.Answer + slice.Offset, slice.Length}; };
     run.To->Objects->StoreLob(
-        place, row,
-        {lob.Type, lob.Form, view(lob.Locator), lob.Length, lob.ChunkSize, lob.HasData, view(lob.Data)});
+        place, row, {lob.Type, lob.Form, view(lob.Locator), lob.Length, lob.ChunkSize, view(lob.Data)});
   }
 };
 struct StoreCursor {
@@ -446,7 +445,30 @@ TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer) {
   return decoder;
 }
 
-TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengths, TWireObjects& objects) {
+// What comes with a LOB shows in the bytes: a locator is longer than 8 bytes and begins with its length - 2.
+static bool ReadLob(TMessageReader& reader, TWireLob& lob) {
+  const uint32_t locator = reader.Unsigned(4);
+  if (locator == 0) return false;
+  if (reader.Peek(0) <= 8) {
+    lob.Length = reader.Int(8);
+    lob.ChunkSize = reader.Unsigned(4);
+    const bool isLocator =
+        reader.Peek(0) == locator && (reader.Peek(1) << 8 | reader.Peek(2)) == static_cast<int>(locator) - 2;
+    if (!isLocator) {
+      uint32_t charset = csUtf16BE;
+      if (lob.Type == otClob) {
+        charset = reader.Byte() == 1 ? reader.Unsigned(2) : 0;
+        reader.Byte();  // form
+      }
+      lob.Data = reader.Value();
+      if (charset != csUtf16BE) lob.Data = {};  // read by a call, which knows the character set
+    }
+  }
+  lob.Locator = reader.Value();
+  return true;
+}
+
+TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects& objects) {
   if (column.Size == 0 && column.Type != otLong && column.Type != otLongRaw && column.Type != otURowid)
     return {};
   const auto object = [](auto& list, auto&& item) {
@@ -486,19 +508,13 @@ TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengt
     }
     case otClob:
     case otBlob: {
-      if (reader.Int(4) == 0) return {};
-      TWireLob lob{column.Type, column.Form, {}, {}, -1, 0, false};
-      if (lobLengths) {
-        lob.Length = reader.Int(8);
-        lob.ChunkSize = reader.Unsigned(4);
-      }
-      lob.Locator = reader.Value();
-      return object(objects.Lobs, lob);
+      TWireLob lob{column.Type, column.Form, {}, {}, -1, 0};
+      return ReadLob(reader, lob) ? object(objects.Lobs, lob) : TWireSlice();
     }
     case otBFile:
     case otCFile: {
       if (reader.Int(4) == 0) return {};
-      return object(objects.Lobs, TWireLob{column.Type, 0, reader.Value(), {}, -1, 0, false});
+      return object(objects.Lobs, TWireLob{column.Type, 0, reader.Value(), {}, -1, 0});
     }
     case otCursor: {
       if (reader.Byte() == 0) return {};

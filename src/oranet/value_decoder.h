@@ -1,4 +1,23 @@
-// From values as they lie in an answer to the caller's buffers. The pair of column type and buffer type
+// Values as they lie in an answer, and the way to the caller's buffers. A value in a row:
+//
+//   any with size 0 in the description, but for 8, 24 and 208     nothing: null
+//   text, numbers, DATE and the like   bytes
+//   8, 24 LONG      bytes, indicator int, return code int
+//   11 ROWID        a byte (0: null), object int, file int, a byte, block int, slot int
+//   208 UROWID      length int (0: null), bytes: 01, object (4), file (2), block (4), slot (2); or a logical one
+//   112, 113 LOB    length of the locator int (0: null), then what the client asked for:
+//                     locator bytes
+//                     LOB's length int, chunk size int, locator bytes
+//                     LOB's length int, chunk size int, of a CLOB a byte, character set int if that is 1, and form
+//                     byte; data bytes, perhaps only the beginning; locator bytes
+//   114 BFILE       length int (0: null), locator bytes
+//   102 cursor      a byte (0: null), columns without their identity (answer.h), cursor int
+//   109, 58 object  type id text, object id text, snapshot text, version int, length of the image int, flags int,
+//                   image bytes unless its length is 0
+//
+// Unproven: all but text, numbers, 112 and 109; the data of a BLOB.
+//
+// From there to the buffers: The pair of column type and buffer type
 // decides once which decoder runs; it then takes a whole column of rows at a time.
 #pragma once
 
@@ -13,7 +32,6 @@ struct TWireLob {
   TWireSlice Locator, Data;
   int64_t Length;
   uint32_t ChunkSize;
-  bool HasData;
 };
 
 // What does not lie in an answer as plain bytes. The cell's offset is the place in the list, its length 1.
@@ -42,8 +60,8 @@ using TDecoder = void (*)(const TColumnRun& run);
 // Raises ORA-00932 for types that do not go together.
 TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer);
 
-// Reads one value of a row. `column` needs only Type, Size and Form; `lengths`: LOBs come with their lengths.
-TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, bool lobLengths, TWireObjects& objects);
+// Reads one value of a row. `column` needs only Type, Size and Form.
+TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects& objects);
 
 // Text of the wire in another character set (form 2: UTF-16 big endian, else UTF-8). Returns `text` itself
 // where nothing changes.

@@ -15,6 +15,9 @@ class TCRIOHandler : public TComponent {
 
   // A stream to host and port, connected. `timeout` in seconds, 0 for none. Raises SocketException.
   virtual std::unique_ptr<TCRVio> Open(const String& host, int port, int timeout) = 0;
+  // Starts TLS anew on the same connection, as listeners ask for that hand a connection on. `stream` came from
+  // Open. Raises SocketException; so does this one, for handlers that cannot do it.
+  virtual void NewHandshake(TCRVio& stream);
 
   const std::vector<TObject*>& Clients() const { return FClients; }
 

@@ -170,6 +170,10 @@ size_t TCRVioTcp::DoWrite(const uint8_t* buffer, size_t count) {
 
 void TCRVioTcp::ApplySendTimeout() { SetTimeout(FSocket, SO_SNDTIMEO, FSendTimeout); }
 
+void TCRIOHandler::NewHandshake(TCRVio&) {
+  throw SocketException(u"The listener asks for a new TLS handshake, which the I/O handler cannot start");
+}
+
 void TCRIOHandlerUtils::RegisterClient(TCRIOHandler* handler, TObject* client) {
   if (handler) handler->FClients.push_back(client);
 }

@@ -25,7 +25,8 @@ class TCRVio {
   // Waits for at least one byte and returns how many came; 0 when the peer has closed. Raises
   // SocketException.
   virtual size_t Read(uint8_t* buffer, size_t count) = 0;
-  // Of a connected stream: how long Read waits, 0 for ever. Streams may ignore it.
+  // Of a connected stream: how long Read waits, 0 for ever; then it raises a SocketException with the code
+  // ETIMEDOUT, and may be called again. Streams may ignore it.
   virtual void SetReadTimeout(int /*seconds*/) {}
   // Writes everything; a result below count means failure, and LastError says why.
   size_t Write(const uint8_t* buffer, size_t offset, size_t count);

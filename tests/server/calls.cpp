@@ -639,7 +639,7 @@ void Session::PutDescription(const std::vector<Column>& columns, bool whole) {
     w.PutByte(t.kind == Kind::Number || t.kind == Kind::IntervalYm || t.kind == Kind::IntervalDs ? t.precision
                                                                                                  : 0);
     int scale = t.kind == Kind::Number || t.IsStamp() || t.kind == Kind::IntervalDs ? t.scale : 0;
-    w.PutByte(scale);
+    scale < 0 ? w.PutInt(scale) : w.PutByte(scale);
     w.PutInt(t.Bytes());
     w.PutInt(0);
     w.PutInt(0);
@@ -885,6 +885,7 @@ void Session::PutOut(const Buffer& b, const BindValue& bind, const Datum& item, 
     v ? FWire.PutBytes(*v) : FWire.PutNull();
   } else {
     PutValue(c, nullptr, v ? std::string_view(*v) : std::string_view());
+    if (TypeCode(bind.type.kind) == kObject) return;  // nothing follows an object
   }
   FWire.PutInt(full);
 }

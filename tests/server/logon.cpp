@@ -112,7 +112,7 @@ LogonKeys::LogonKeys(Verifier verifier, bool mixed, const std::string& user, con
     case Verifier::Sha1:
       FSalt = RandomBytes(10);
       FPasswordKey = Digest(EVP_sha1(), password + FSalt) + std::string(4, '\0');
-      FServerKey = RandomBytes(40) + std::string(8, '\x08');
+      FServerKey = FMixed ? RandomBytes(32) : RandomBytes(40) + std::string(8, '\x08');
       break;
     case Verifier::Sha512:
       FSalt = RandomBytes(16);
