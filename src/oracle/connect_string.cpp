@@ -30,11 +30,11 @@ TConnectString ParseConnectString(StringView text) {
       if (pos != StringView::npos) ++pos;
     } else {
       const size_t end = std::min(text.find_first_of(u" \"", pos), text.size());
-      pos = part <= kPassword ? text.find_first_of(u"/@", pos) : end;
-      // A password may hold both characters: the last "@" of the word begins the server.
-      if (const size_t at = text.substr(0, end).rfind(u'@');
-          part == kPassword && at != text.npos && at > start)
-        pos = at;
+      // A user name ends at the first "/" or "@". A password may hold both: the last "@" of the word begins the
+      // server.
+      if (part == kUser) pos = text.find_first_of(u"/@", pos);
+      if (part == kPassword) pos = text.substr(0, end).rfind(u'@');
+      if (part > kPassword || pos == text.npos || pos < start) pos = end;
       pos = std::min(pos, end);
     }
     pos = std::min(pos, text.size());

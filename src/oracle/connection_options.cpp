@@ -78,12 +78,17 @@ static std::optional<TNlsParamType> NlsParamOf(int propId) {
   return std::nullopt;
 }
 
-// Sets the option. True when it had another value before.
-template <class T>
-static bool Change(T& option, T value) {
-  if (option == value) return false;
-  option = std::move(value);
-  return true;
+// Sets the option and, when it had another value before, tells the server. What the server refuses is not kept.
+template <class T, class Tell>
+static void Change(T& option, T value, Tell tell) {
+  if (option == value) return;
+  std::swap(option, value);
+  try {
+    tell();
+  } catch (...) {
+    option = std::move(value);
+    throw;
+  }
 }
 
 bool TOCIConnection::SetProp(int propId, const Variant& value) {
@@ -101,13 +106,19 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
       FUnicodeEnvironment = value.ToBoolean();
       return true;
     case prClientIdentifier:
-      if (Change(FOptions.ClientIdentifier, value.ToString()) && FConnected) SendClientIdentifier();
+      Change(FOptions.ClientIdentifier, value.ToString(), [&] {
+        if (FConnected) SendClientIdentifier();
+      });
       return true;
     case prOptimizerMode:
-      if (Change(FOptions.OptimizerMode, value.ToInt32()) && FConnected) SendOptimizerMode();
+      Change(FOptions.OptimizerMode, value.ToInt32(), [&] {
+        if (FConnected) SendOptimizerMode();
+      });
       return true;
     case prSchema:
-      if (Change(FOptions.Schema, value.ToString()) && FConnected) SetCurrentSchema(FOptions.Schema);
+      Change(FOptions.Schema, value.ToString(), [&] {
+        if (FConnected) SetCurrentSchema(String(FOptions.Schema));
+      });
       return true;
     case prSSLServerCertDN:
       FSSLOptions.ServerCertDN = value.ToString();

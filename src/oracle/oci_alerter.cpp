@@ -1,5 +1,7 @@
 #include "oracle/oci_alerter.h"
 
+#include <algorithm>
+
 #include "oracle/option_table.h"
 
 namespace tervak {
@@ -93,22 +95,46 @@ bool TOCIAlerter::GetProp(int propId, Variant& value) {
 // --- Sending
 
 void TOCIAlerter::SendEvent(const String& name, const String& message) {
-  if (FOptions.EventType == etPipe)
-    SendPipeMessage(name, message);
-  else
-    SignalAlert(name, message);
+  Assert(FConnection != nullptr, "Connection is not defined");
+  if (FOptions.EventType != etPipe) return SignalAlert(name, message);
+  PackMessage(message);
+  SendPipeMessage(name);
 }
 
 void TOCIAlerter::SignalAlert(const String& name, const String& message) {
-  if (!FOptions.SelfEvents && FActive && EventNames.IndexOf(Trim(name)) >= 0) FSelfMessage = message;
-  Execute(*FConnection, u"begin DBMS_ALERT.Signal(:Name, :Message); end;",
+  auto& connection = static_cast<TOCIConnection&>(*FConnection);
+  const bool commit = FOptions.AutoCommit && connection.GetAutoCommit();
+  if (!FOptions.SelfEvents && FActive && EventNames.IndexOf(Trim(name)) >= 0)
+    FSelfEvents.push_back({Trim(name), message, commit ? std::nullopt : std::optional(connection.Rollbacks)});
+  Execute(connection, u"begin DBMS_ALERT.Signal(:Name, :Message); end;",
           {{u"Name", dtWideString, name}, {u"Message", dtWideString, message}});
-  if (FOptions.AutoCommit && static_cast<TOCIConnection*>(FConnection)->GetAutoCommit())
-    FConnection->GetInternalTransaction().Commit();
+  if (commit) connection.GetInternalTransaction().Commit();
 }
 
-void TOCIAlerter::SendPipeMessage(const String& name, const String& message) {
-  Execute(*FConnection, u"begin DBMS_PIPE.Pack_Message(:Item); end;", {{u"Item", dtWideString, message}});
+bool TOCIAlerter::TakeSelfEvent(const String& name, const String& message) {
+  const int rollbacks = static_cast<TOCIConnection&>(*FConnection).Rollbacks;
+  std::erase_if(FSelfEvents,
+                [&](const TSelfEvent& event) { return event.Rollbacks.value_or(rollbacks) != rollbacks; });
+  const auto sameName = [&](const TSelfEvent& event) { return SameText(event.Name, name); };
+  const auto found = std::ranges::find_if(
+      FSelfEvents, [&](const TSelfEvent& event) { return sameName(event) && event.Message == message; });
+  if (found == FSelfEvents.end()) return false;
+  FSelfEvents.erase(std::remove_if(FSelfEvents.begin(), found + 1, sameName), found + 1);
+  return true;
+}
+
+static TDataTypeCode PipeTypeOf(const Variant& item) {
+  if (item.Type() == varDate || item.Type() == varSQLTimeStamp) return dtDateTime;
+  if (!item.IsNumeric()) return dtWideString;
+  return item.IsOrdinal() ? TDataTypeCode{dtInt64} : TDataTypeCode{dtFloat};
+}
+
+void TOCIAlerter::PackMessage(const Variant& item) {
+  if (item.IsNull()) return;
+  Execute(*FConnection, u"begin DBMS_PIPE.Pack_Message(:Item); end;", {{u"Item", PipeTypeOf(item), item}});
+}
+
+void TOCIAlerter::SendPipeMessage(const String& name) {
   const String pipe = name.empty() && EventNames.Count() > 0 ? EventNames[0] : name;
   const auto command = Execute(*FConnection, u"begin :Result := DBMS_PIPE.Send_Message(:Name); end;",
                                {{u"Result", dtInt32}, {u"Name", dtWideString, pipe}});
@@ -119,6 +145,7 @@ void TOCIAlerter::SendPipeMessage(const String& name, const String& message) {
 
 void TOCIAlerter::Start() {
   if (FActive) return;
+  Assert(FConnection != nullptr, "Connection is not defined");
   Assert(EventNames.Count() > 0, "Events names are not defined");
   CloseListening();
   try {
@@ -161,13 +188,14 @@ void TOCIAlerter::RegisterEvents(bool add) {
 
 void TOCIAlerter::PrepareWait() {
   const bool isPipe = FOptions.EventType == etPipe;
+  FPipeName = EventNames[0];
   FWaitCommand = New<TOCICommand>();
   FWaitCommand->SetConnection(FListenConnection.get());
   FWaitCommand->SetProp(prAutoCommit, false);
   FWaitCommand->SetSQL(isPipe ? u"begin :Status := DBMS_PIPE.Receive_Message(:Name, :TimeOut); end;"
                               : u"begin DBMS_ALERT.WaitAny(:Name, :Message, :Status, :TimeOut); end;");
   const TParamDescs& params = FWaitCommand->Params;
-  InitParam(params.ParamByName(u"Name"), dtWideString, isPipe ? Variant(EventNames[0]) : Variant());
+  InitParam(params.ParamByName(u"Name"), dtWideString, isPipe ? Variant(FPipeName) : Variant());
   if (!isPipe) InitParam(params.ParamByName(u"Message"), dtWideString, {});
   InitParam(params.ParamByName(u"Status"), dtInt32, {});
   constexpr int kForEver = 86400000;
@@ -240,14 +268,14 @@ void TOCIAlerter::ReadPipe(const TListeningRef& listening) {
     if (dataType == dtUnknown) return;  // the end, or nothing that has a text
     const auto item =
         Execute(*FListenConnection, u"begin DBMS_PIPE.Unpack_Message(:Item); end;", {{u"Item", dataType}});
-    Deliver(listening, EventNames[0], item->Params[0].GetValue().ToString());
+    Deliver(listening, FPipeName, item->Params[0].GetValue().ToString());
   }
 }
 
 void TOCIAlerter::Deliver(const TListeningRef& listening, const String& name, const String& message) {
   if (message == kTerminateMessage) return;
   CallMain(listening, [=, this](bool&) {
-    if (FSelfMessage == message) return FSelfMessage.reset();
+    if (TakeSelfEvent(name, message)) return;
     if (const auto handler = OnEvent) handler(name, message);  // which may end the alerter
   });
 }

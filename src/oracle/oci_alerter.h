@@ -23,6 +23,10 @@ class TOCIAlerter : public TCRAlerter {
   void Start() override;
   void Stop() override;  // breaks the wait off
 
+  // A pipe's message of several items (texts, numbers, dates): each packed, then sent together. Null is no item.
+  void PackMessage(const Variant& item);
+  void SendPipeMessage(const String& name = {});  // no name: the pipe that is listened to
+
   // Nothing came within prAlertTimeOut. Without `again` the alerter pauses for prAlertInterval, or stops when
   // there is none.
   std::function<void(bool& again)> OnTimeOut;
@@ -40,7 +44,6 @@ class TOCIAlerter : public TCRAlerter {
   struct TListening;
 
   void SignalAlert(const String& name, const String& message);
-  void SendPipeMessage(const String& name, const String& message);
   void RegisterEvents(bool add);
   void PrepareWait();
   using TListeningRef = std::shared_ptr<TListening>;
@@ -52,8 +55,16 @@ class TOCIAlerter : public TCRAlerter {
   void CloseListening() noexcept;
 
   TOptions FOptions;
-  std::optional<String> FSelfMessage;  // the last one sent, when it is not to come back
+  // Alerts of its own that are not to come back. An alert that was signalled again before it was heard comes only
+  // once, and one that was rolled back never.
+  struct TSelfEvent {
+    String Name, Message;
+    std::optional<int> Rollbacks;  // of the connection when it was sent; none: committed
+  };
+  bool TakeSelfEvent(const String& name, const String& message);
+  std::vector<TSelfEvent> FSelfEvents;
   Own<TOCIConnection> FListenConnection;
+  String FPipeName;  // the thread's own copy of the first event name
   Own<TOCICommand> FWaitCommand;
   TListeningRef FListening;  // shared with the thread and with calls that wait for the main one
   Own<TExecThread> FThread;

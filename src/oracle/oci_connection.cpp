@@ -14,29 +14,6 @@
 
 namespace tervak {
 
-// --- The list of connections
-
-namespace {
-struct TConnections {
-  TCriticalSection Lock;
-  std::vector<TOCIConnection*> Items;
-};
-TConnections& AllConnections() {
-  static auto* connections = new TConnections;  // outlives every connection
-  return *connections;
-}
-}  // namespace
-
-int TConnectionList::GetCount() {
-  TLock lock(AllConnections().Lock);
-  return static_cast<int>(AllConnections().Items.size());
-}
-
-void TConnectionList::DisconnectAll() {
-  TLock lock(AllConnections().Lock);
-  for (TOCIConnection* connection : AllConnections().Items) Quietly([&] { connection->Disconnect(); });
-}
-
 // --- Life
 
 const TCRConnectionClass::Record TOCIConnection::Class{"TOCIConnection", nullptr,
@@ -45,16 +22,10 @@ const TCRConnectionClass::Record TOCIConnection::Class{"TOCIConnection", nullptr
 void TOCIConnection::AfterConstruction() {
   TCRConnection::AfterConstruction();
   FAutoCommit = true;
-  TLock lock(AllConnections().Lock);
-  AllConnections().Items.push_back(this);
 }
 
 void TOCIConnection::BeforeDestruction() noexcept {
   Quietly([&] { Disconnect(); });
-  {
-    TLock lock(AllConnections().Lock);
-    std::erase(AllConnections().Items, this);
-  }
   FTimeoutThread.reset();
   TCRConnection::BeforeDestruction();
 }
@@ -107,7 +78,7 @@ void TOCIConnection::BeginSession() {
   const Ref<TOCIEnvironment> environment = GetHome().AllocEnvironment(false, FUnicodeEnvironment);
   if (FUnicodeEnvironment && !FOptions.UseUnicode)
     throw Exception(u"UseUnicode option must be set to True for Unicode OCI environment");
-  FSvcCtx = NewShared<TOCISvcCtx>(environment, FOptions.UseUnicode);
+  ChangeSvcCtx(NewShared<TOCISvcCtx>(environment, FOptions.UseUnicode));
   FSvcCtx->AllocSvcCtxHandle();
 
   const TOCI8API& api = FSvcCtx->OCI8();
@@ -163,8 +134,13 @@ void TOCIConnection::BeginSession() {
   setObject(OCI_ATTR_SESSION, FhSession);
 }
 
+Ref<TOCISvcCtx> TOCIConnection::ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept {
+  TLock lock(FSvcCtxLock);
+  return std::exchange(FSvcCtx, std::move(svcCtx));
+}
+
 void TOCIConnection::ReleaseSession() noexcept {
-  if (const Ref<TOCISvcCtx> svcCtx = std::exchange(FSvcCtx, nullptr)) {
+  if (const Ref<TOCISvcCtx> svcCtx = ChangeSvcCtx(nullptr)) {
     TLock lock(svcCtx->CallLock());
     if (FOwnsSession) ObjectTypes().ClearTypes(*svcCtx);
     if (FOwnsSession) svcCtx->FreeSvcCtxHandle();  // closes the connection when that is still open
@@ -211,7 +187,7 @@ void TOCIConnection::AssignConnect(TCRConnection& source) {
   Disconnect();
   Assign(source);
   FUnicodeEnvironment = other.FUnicodeEnvironment;
-  FSvcCtx = other.FSvcCtx;
+  ChangeSvcCtx(other.FSvcCtx);
   FOwnsSession = false;
   FConnected = FSvcCtx && FSvcCtx->hOCISvcCtx();
   FCachedSchema = other.FCachedSchema;
@@ -236,8 +212,12 @@ void TOCIConnection::Check(const TOCIResult& result, bool useCallback, TComponen
 }
 
 void TOCIConnection::BreakExec() {
+  const Ref<TOCISvcCtx> svcCtx = [this] {
+    TLock lock(FSvcCtxLock);
+    return FSvcCtx;
+  }();
   // Without an error handle: the session's own belongs to the call that is to be broken.
-  if (const Ref<TOCISvcCtx> svcCtx = FSvcCtx) svcCtx->OCI8().OCIBreak(svcCtx->hOCISvcCtx(), nullptr);
+  if (svcCtx) svcCtx->OCI8().OCIBreak(svcCtx->hOCISvcCtx(), nullptr);
 }
 
 TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout) {

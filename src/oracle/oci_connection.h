@@ -138,6 +138,8 @@ class TOCIConnection : public TCRConnection {
 
   std::function<void(const EOraError& warning)> OnInfoMessage;
 
+  int Rollbacks = 0;  // that its transactions made: what was done before one is undone
+
  protected:
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
@@ -162,6 +164,7 @@ class TOCIConnection : public TCRConnection {
   TOracleHome& GetHome() const;
   void BeginSession();
   void ReleaseSession() noexcept;
+  Ref<TOCISvcCtx> ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept;  // returns the old one
   void SetUpSession();
   void CheckConnected() const;
 
@@ -177,8 +180,9 @@ class TOCIConnection : public TCRConnection {
   bool FUnicodeEnvironment = false;
   std::array<TNlsParam, 5> FNlsParams;
 
-  Ref<TOCISvcCtx> FSvcCtx;
-  bool FOwnsSession = true;  // false: another connection's
+  Ref<TOCISvcCtx> FSvcCtx;       // changed by the connection's thread only, through ChangeSvcCtx
+  TCriticalSection FSvcCtxLock;  // for BreakExec, which reads it from others
+  bool FOwnsSession = true;      // false: another connection's
   OCIHandle FhServer = nullptr, FhSession = nullptr;
   std::unique_ptr<TTimeoutThread> FTimeoutThread;
   int FLastError = 0;
@@ -186,12 +190,6 @@ class TOCIConnection : public TCRConnection {
   // Learned from the server, until Disconnect.
   String FOracleVersionFull, FOracleVersionSt, FCachedSchema, FCachedUser;
   int FOracleVersion = 0;
-};
-
-// Every connection there is.
-struct TConnectionList {
-  static int GetCount();
-  static void DisconnectAll();  // for the end of the program
 };
 
 }  // namespace tervak

@@ -97,6 +97,7 @@ void TOCITransaction::Commit() {
 void TOCITransaction::Rollback() {
   if (IsDistributed()) CheckActive();
   End(false);
+  ++Connection().Rollbacks;
 }
 
 // --- Savepoints

@@ -56,8 +56,13 @@ void TOCIConnection::SendNlsParam(TNlsParamType param) {
 void TOCIConnection::SetNlsParam(TNlsParamType param, const String& value) {
   TNlsParam& current = FNlsParams[param];
   if (value == current.Value) return;
-  current = {value, !value.empty()};
-  if (current.IsUserDefined) SendNlsParam(param);
+  const TNlsParam old = std::exchange(current, {value, !value.empty()});
+  try {
+    if (current.IsUserDefined) SendNlsParam(param);
+  } catch (...) {
+    current = old;
+    throw;
+  }
 }
 
 String TOCIConnection::GetNlsParam(TNlsParamType param) {
@@ -121,10 +126,10 @@ void TOCIConnection::SendClientIdentifier() {
 
 void TOCIConnection::SetCurrentSchema(const String& name) {
   CheckConnected();
-  const String schema = name.empty() ? GetDefaultSchema() : name;
+  // Kept as it is sent: a name that needs its quotes has them at the next connect, too.
+  const String schema = name.empty() ? OracleSQLInfo().QuoteIfNeed(GetDefaultSchema()) : SafeIdentifier(name);
   try {
-    ExecuteSQL(u"ALTER SESSION SET CURRENT_SCHEMA = " +
-               (name.empty() ? OracleSQLInfo().QuoteIfNeed(schema) : SafeIdentifier(schema)));
+    ExecuteSQL(u"ALTER SESSION SET CURRENT_SCHEMA = " + schema);
   } catch (const EOraError& error) {
     if (error.ErrorCode != 1435) throw;
     EOraError missing(1435, u"Schema does not exist\n");

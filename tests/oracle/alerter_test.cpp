@@ -53,6 +53,22 @@ TEST_F(OraAlerter, HearsAlertsOfOthersAndItsOwn) {
   Hears("STOCK:again ");
 }
 
+// Of several own alerts none comes back; one that was undone takes no alert of others with it.
+TEST_F(OraAlerter, OwnEventsStayAway) {
+  Alerter->SetProp(prAlertSelfEvents, false);
+  Alerter->Start();
+  Alerter->SendEvent(u"stock", u"1");
+  Alerter->SendEvent(u"it's", u"2");
+  Server->Execute("begin dbms_alert.signal('stock', '2'); end;");
+  Hears("STOCK:2 ");
+
+  Alerter->SetProp(prAutoCommit, false);
+  Alerter->SendEvent(u"stock", u"3");
+  Connection->GetInternalTransaction().Rollback();
+  Server->Execute("begin dbms_alert.signal('stock', '3'); end;");
+  Hears("STOCK:3 ");
+}
+
 TEST_F(OraAlerter, HearsTheItemsOfAPipe) {
   Alerter->SetProp(prAlertEventType, int{etPipe});
   Alerter->Start();
@@ -63,6 +79,13 @@ TEST_F(OraAlerter, HearsTheItemsOfAPipe) {
       ":= "
       "dbms_pipe.send_message('stock'); end;");
   Hears("stock:12345678901234567890 stock:b ");
+
+  auto& pipe = static_cast<TOCIAlerter&>(*Alerter);
+  for (const Variant& item :
+       {Variant(u"x"), Variant(int64_t{9007199254740993}), Variant::Null(), Variant(1.5)})
+    pipe.PackMessage(item);
+  pipe.SendPipeMessage();
+  Hears("stock:x stock:9007199254740993 stock:1.5 ");
 }
 
 TEST_F(OraAlerter, EndsByItself) {

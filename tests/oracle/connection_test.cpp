@@ -111,6 +111,7 @@ TEST_F(OraConnection, OptionsReachTheSessionQuoted) {
     EXPECT_EQ(error.Message(), u"Schema does not exist\n");
   }
   EXPECT_EQ(Sent(), std::vector<std::string>{"ALTER SESSION SET CURRENT_SCHEMA = \"x; drop\""});
+  EXPECT_EQ(Connection->GetCachedSchema(), u"HR");  // what was refused is not kept
 
   // They come again with the next session.
   Connection->SetProp(prSchema, u"");
@@ -234,6 +235,7 @@ TEST(ConnectString, Parts) {
       {u"sys/pw@host:1521/svc AS SYSKM", u"sys", u"pw", u"host:1521/svc", cmSysKM},
       {u"scott@orcl", u"scott", u"", u"orcl", cmNormal},
       {u"scott/p@ss/word@orcl", u"scott", u"p@ss/word", u"orcl", cmNormal},
+      {u"scott/ti/ger", u"scott", u"ti/ger", u"", cmNormal},
       {u"/@orcl", u"", u"", u"orcl", cmNormal},
       {u"\"Scott\"/\"a b/@\"@orcl", u"\"Scott\"", u"a b/@", u"orcl", cmNormal},
       {u"scott/tiger AS SYSDBA extra", u"scott", u"tiger", u"", cmSysDBA},
