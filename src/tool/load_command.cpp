@@ -2,8 +2,8 @@
 #include <filesystem>
 #include <optional>
 
-#include "common/hex.h"
 #include "runtime/console.h"
+#include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"
