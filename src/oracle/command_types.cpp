@@ -186,7 +186,9 @@ TDataTypeCode TOCICommand::GetDataType(uint16_t dbType, int length, int scale, b
   const TDataTypeCode memo = options.UseUnicode ? dtWideMemo : dtMemo;
   const bool asString = FOptions.FieldsAsString;
   const auto time = [&](TDataTypeCode type) -> TDataTypeCode {
-    return asString ? text : options.EnableSQLTimeStamp ? TDataTypeCode{dtSQLTimeStamp} : type;
+    if (asString) return text;
+    if (FOptions.TimeStampAsString) return dtWideString;
+    return options.EnableSQLTimeStamp ? TDataTypeCode{dtSQLTimeStamp} : type;
   };
   const auto interval = [&](TDataTypeCode type) -> TDataTypeCode {
     return asString || options.IntervalAsString ? text : type;

@@ -346,19 +346,14 @@ String TOCICommand::GetRowId() {
 // --- Options
 
 using O = TOCICommandOptions;
-static constexpr TOptionRow<O> Stored[] = {{prCommandTimeout, &O::CommandTimeout},
-                                           {prNonBlocking, &O::NonBlocking},
-                                           {prFieldsAsString, &O::FieldsAsString},
-                                           {prRawAsString, &O::RawAsString},
-                                           {prNumberAsString, &O::NumberAsString},
-                                           {prUseDefaultDataTypes, &O::UseDefaultDataTypes},
-                                           {prCacheLobs, &O::CacheLobs},
-                                           {prTemporaryLobUpdate, &O::TemporaryLobUpdate},
-                                           {prStoreRowId, &O::StoreRowId},
-                                           {prStatementCache, &O::StatementCache},
-                                           {prCheckParamHasDefault, &O::CheckParamHasDefault},
-                                           {prProcNamedParams, &O::ProcNamedParams},
-                                           {prPrefetchLobSize, &O::PrefetchLobSize}};
+static constexpr TOptionRow<O> Stored[] = {
+    {prCommandTimeout, &O::CommandTimeout},           {prNonBlocking, &O::NonBlocking},
+    {prFieldsAsString, &O::FieldsAsString},           {prRawAsString, &O::RawAsString},
+    {prNumberAsString, &O::NumberAsString},           {prTimeStampAsString, &O::TimeStampAsString},
+    {prUseDefaultDataTypes, &O::UseDefaultDataTypes}, {prCacheLobs, &O::CacheLobs},
+    {prTemporaryLobUpdate, &O::TemporaryLobUpdate},   {prStoreRowId, &O::StoreRowId},
+    {prStatementCache, &O::StatementCache},           {prCheckParamHasDefault, &O::CheckParamHasDefault},
+    {prProcNamedParams, &O::ProcNamedParams},         {prPrefetchLobSize, &O::PrefetchLobSize}};
 
 bool TOCICommand::SetProp(int propId, const Variant& value) {
   switch (propId) {

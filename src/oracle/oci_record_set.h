@@ -40,10 +40,12 @@ class TOCIFieldDesc : public TCRFieldDesc {
  public:
   using TCRFieldDesc::TCRFieldDesc;
   OCIHandle DefineHandle = nullptr;  // of the command's statement
+  bool TimeAsText = false;           // the record holds a time stamp's text: see prTimeStampAsString
   // In a record: the number of the value's exact form. -1: the column has none that a record could not hold.
   int ExactOffset = -1;
   // What the server is asked for.
   TDataTypeCode FetchType() const {
+    if (TimeAsText) return SubDataType();
     return ExactOffset >= 0 && DataType() == dtFloat ? TDataTypeCode{dtNumber} : DataType();
   }
 };
@@ -133,6 +135,7 @@ class TOCIRecordSet : public TCRRecordSet {
       Number,
       RoundedNumber,  // to a double
       SQLTime,
+      TimeText,
       MemoText,  // text that is shown as a memo, behind its length
       XmlText,   // likewise, of an XMLTYPE value
       Handle,    // the record's object has the cell that is filled

@@ -132,6 +132,11 @@ TDataTypeCode SubTypeFor(TDataTypeCode subType, TDataTypeCode dataType) {
   }
 }
 
+// "2024-01-02 03:04:05", ".123456", " +02:00"
+int TimeTextLength(TDataTypeCode subType, int fractionDigits) {
+  return 19 + (fractionDigits > 0 ? 1 + fractionDigits : 0) + (subType == dtTimeStampTZ ? 7 : 0);
+}
+
 uint16_t Limit(int64_t value, int most = 65535) {
   return static_cast<uint16_t>(std::clamp<int64_t>(value, 0, most));
 }
@@ -217,7 +222,10 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     case dtTimeStamp:
     case dtTimeStampLTZ:
     case dtTimeStampTZ:
-      if (isText)
+      field.TimeAsText = type == dtWideString && command.Options().TimeStampAsString;
+      if (field.TimeAsText)
+        length = TimeTextLength(subType, scale);
+      else if (isText)
         length = GetNlsFormatLength(subType == dtTimeStampTZ ? nlsTimeStampTZFormat : nlsTimeStampFormat);
       break;
     case dtIntervalYM:
@@ -243,7 +251,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
 
   field.Length = Limit(length, most);
   field.Scale = Limit(scale);
-  if (!FFlatBuffers && field.Length >= 32) {
+  if (!FFlatBuffers && field.Length >= 32 && !field.TimeAsText) {
     if (type == dtString) type = dtExtString;
     if (type == dtWideString) type = dtExtWideString;
     if (type == dtVarBytes) type = dtExtVarBytes;

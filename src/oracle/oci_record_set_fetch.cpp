@@ -12,6 +12,7 @@
 #include "oracle/ora_time.h"
 #include "oranet/charset_names.h"
 #include "oranet/value_buffer.h"
+#include "oratypes/datetime_format.h"
 
 namespace tervak {
 
@@ -21,6 +22,13 @@ bool IsCharType(TDataTypeCode subType) {
   return (subType >= dtString && subType <= dtFixedWideChar && subType != dtExtString &&
           subType != dtExtWideString) ||
          (subType >= dtFixedNChar && subType <= dtNWideString);
+}
+
+const TDateTimeFormat& TimeTextFormat(TDataTypeCode subType, int fractionDigits) {
+  static const TDateTimeFormat formats[2][2] = {
+      {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS TZH:TZM")},
+      {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
+  return formats[fractionDigits > 0][subType == dtTimeStampTZ];
 }
 
 }  // namespace
@@ -48,7 +56,10 @@ void TOCIRecordSet::AllocFetchBuffer() {
         column.Action = TFetchColumn::Text;
         break;
       case dtWideString:
-        column.Action = TFetchColumn::WideText;
+        if (field.TimeAsText)
+          bySlot(TFetchColumn::TimeText, sizeof(OCIHandle));
+        else
+          column.Action = TFetchColumn::WideText;
         break;
       case dtExtString:
         bySlot(TFetchColumn::HeapText, length + 1);
@@ -101,7 +112,7 @@ void TOCIRecordSet::AllocFetchBuffer() {
       column.Slot = FFetchBufferRowSize;
       FFetchBufferRowSize += slot + (slot & 1);
     }
-    if (column.Action == TFetchColumn::SQLTime) {
+    if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
       column.Times = static_cast<int>(FTimes.size());
       for (int i = 0; i < FFetchRows; ++i) FTimes.push_back(NewShared<TOraTimeStamp>(subType));
     }
@@ -139,7 +150,7 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
                                 handle);
     };
     for (int row = 0; row < block->ItemCount; ++row) {
-      if (column.Action == TFetchColumn::SQLTime) {
+      if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
         put(row, *FTimes[static_cast<size_t>(column.Times + row)]->OCIHandlePtr());
         continue;
       }
@@ -347,6 +358,19 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
         if (column.Field->ExactOffset >= 0) KeepExactValue(*column.Field, value - field.DataOffset, time);
       });
       break;
+    case TFetchColumn::TimeText: {
+      const TDateTimeFormat& format = TimeTextFormat(field.SubDataType(), column.Field->DBScale);
+      String text;
+      forValues([&](uint8_t* value, uint8_t*, int row) {
+        text.clear();
+        format.AppendText(FTimes[static_cast<size_t>(column.Times + row)]->Value(), column.Field->DBScale,
+                          text);
+        const size_t length = std::min<size_t>(text.size(), field.Length);
+        Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
+        CopyBuffer(text.c_str(), value, 2 * length + 2);
+      });
+      break;
+    }
     case TFetchColumn::MemoText:
       forValues([&](uint8_t* value, uint8_t* slot, int) {
         auto& blob = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value));

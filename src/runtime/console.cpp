@@ -2,15 +2,16 @@
 
 #include <fcntl.h>
 #include <sys/ioctl.h>
-#include <termios.h>
 #include <unistd.h>
 
-#include <array>
 #include <cerrno>
-#include <csignal>
+#include <cstring>
 #include <utility>
 
 #include "runtime/exceptions.h"
+#include "runtime/line_editor.h"
+#include "runtime/scoped_value.h"
+#include "runtime/terminal.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -19,60 +20,25 @@ namespace {
 
 constexpr size_t OutLimit = 64 * 1024;
 
-// Echo is off while a secret is typed. A signal that ends or stops the program in the meantime first puts
-// the terminal back, then takes its usual course.
-termios SavedTerminal;
-constexpr std::array HandledSignals = {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP};
-struct sigaction SavedActions[HandledSignals.size()];
-
-void RestoreSignals() {
-  for (size_t i = 0; i < HandledSignals.size(); ++i)
-    ::sigaction(HandledSignals[i], &SavedActions[i], nullptr);
-}
-
-void OnSignal(int signal) {
-  const int error = errno;
-  ::tcsetattr(STDIN_FILENO, TCSANOW, &SavedTerminal);
-  RestoreSignals();
-  ::raise(signal);  // delivered when this handler returns
-  errno = error;
-}
-
-class HiddenInput {
- public:
-  HiddenInput() : FTerminal(::tcgetattr(STDIN_FILENO, &SavedTerminal) == 0) {}
-  ~HiddenInput() {
-    if (FArmed) Disarm();
-  }
-  void Arm() {  // also after a signal whose own handler has returned
-    if (!FTerminal) return;
-    if (FArmed) Disarm();
-    struct sigaction action = {};
-    action.sa_handler = OnSignal;
-    for (size_t i = 0; i < HandledSignals.size(); ++i) {
-      ::sigaction(HandledSignals[i], nullptr, &SavedActions[i]);
-      if (SavedActions[i].sa_handler != SIG_IGN) ::sigaction(HandledSignals[i], &action, nullptr);
-    }
-    termios hidden = SavedTerminal;
-    hidden.c_lflag = (hidden.c_lflag & ~static_cast<tcflag_t>(ECHO)) | ECHONL;
-    ::tcsetattr(STDIN_FILENO, TCSANOW, &hidden);
-    FArmed = true;
-  }
-
- private:
-  void Disarm() {
-    ::tcsetattr(STDIN_FILENO, TCSANOW, &SavedTerminal);
-    RestoreSignals();
-    FArmed = false;
-  }
-  bool FTerminal, FArmed = false;
-};
+constexpr size_t TerminalLimit = 4095;  // what a terminal that gathers a line by itself keeps of it
 
 }  // namespace
 
 TConsole& TConsole::Get() {
   static TConsole console;
   return console;
+}
+
+TConsole::TConsole() = default;
+
+bool TConsole::HoldStandardHandles() {
+  for (const int handle : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (::fcntl(handle, F_GETFD) != -1) continue;
+    if (::open("/dev/null", handle == STDIN_FILENO ? O_RDONLY : O_WRONLY) != handle) return false;
+    if (handle == STDIN_FILENO) FInputClosed = true;
+    if (handle == STDOUT_FILENO) FOutputError = EBADF;
+  }
+  return FOutputError == 0;
 }
 
 TConsole::~TConsole() {
@@ -123,13 +89,15 @@ void TConsole::Flush() {
   if (std::exchange(FPendingCR, false)) Emit("\r");
   AnsiString out;
   out.swap(FOut);  // what cannot be written is not tried again
-  for (size_t done = 0; done < out.size();) {
+  for (size_t done = 0; done < out.size() && FOutputError == 0;) {
     const ssize_t put = ::write(STDOUT_FILENO, out.data() + done, out.size() - done);
     if (put >= 0)
       done += static_cast<size_t>(put);
     else if (errno != EINTR)
-      throw EStreamError(u"Stream write error");
+      FOutputError = errno;
   }
+  if (FOutputError != 0 && !Output)
+    throw EStreamError(u"Cannot write to standard output: " + FromUtf8(std::strerror(FOutputError)));
   out.clear();
   if (FOut.empty()) FOut.swap(out);  // keeps the memory
 }
@@ -144,7 +112,21 @@ int TConsole::Width() const {
   return IsTerminal() && ::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 ? size.ws_col : 0;
 }
 
-std::optional<AnsiString> TConsole::ReadBytes(const std::function<void()>& beforeRead) {
+bool TConsole::Fill(const TBeforeRead& beforeRead) {
+  FIn.resize(16 * 1024);
+  FInPosition = 0;
+  ssize_t got;
+  bool interrupted = false;
+  do {
+    if (beforeRead) beforeRead(interrupted);
+    got = ::read(STDIN_FILENO, FIn.data(), FIn.size());
+    interrupted = true;
+  } while (got < 0 && errno == EINTR);
+  FIn.resize(got > 0 ? static_cast<size_t>(got) : 0);
+  return got > 0;
+}
+
+std::optional<AnsiString> TConsole::ReadBytes(const TBeforeRead& beforeRead) {
   Flush();
   if (Input) return Input();
   AnsiString line;
@@ -155,35 +137,58 @@ std::optional<AnsiString> TConsole::ReadBytes(const std::function<void()>& befor
       FInPosition = end + 1;
       break;
     }
-    FIn.resize(16 * 1024);
-    FInPosition = 0;
-    ssize_t got;
-    do {
-      if (beforeRead) beforeRead();
-      got = ::read(STDIN_FILENO, FIn.data(), FIn.size());
-    } while (got < 0 && errno == EINTR);
-    FIn.resize(got > 0 ? static_cast<size_t>(got) : 0);
-    if (got <= 0) {
-      if (line.empty()) return std::nullopt;
-      break;
-    }
+    if (Fill(beforeRead)) continue;
+    if (line.empty()) return std::nullopt;
+    break;
   }
+  if (line.size() >= TerminalLimit && InputIsTerminal())
+    throw EStreamError(u"The line is too long for this terminal, which cuts it.");
   if (line.ends_with('\r')) line.pop_back();
   return line;
 }
 
-std::optional<String> TConsole::ReadLine() {
-  const auto line = ReadBytes({});
+std::optional<AnsiString> TConsole::EditLine(StringView prompt) {
+  Flush();
+  if (!FEditor)
+    FEditor = std::make_unique<TLineEditor>([this](const TBeforeRead& beforeRead) {
+      const bool more = FInPosition < FIn.size() || Fill(beforeRead);
+      return more ? static_cast<uint8_t>(FIn[FInPosition++]) : -1;
+    });
+  auto line = FEditor->ReadLine(WideToAnsi(prompt));
+  if (!line) WriteLine();  // what comes next begins on a line of its own
+  return line;
+}
+
+std::optional<String> TConsole::ReadLine(StringView prompt) {
+  std::optional<AnsiString> line;
+  if (IsTerminal() && InputIsTerminal()) {
+    line = EditLine(prompt);
+  } else {
+    Write(prompt);
+    line = ReadBytes({});
+  }
   return line ? std::optional(AnsiToWide(*line)) : std::nullopt;
 }
 
-std::optional<String> TConsole::ReadHiddenLine() {
-  HiddenInput hidden;
-  const auto line = ReadBytes([&] { hidden.Arm(); });
+std::optional<String> TConsole::ReadHiddenLine(StringView prompt) {
+  Write(prompt);
+  if (!InputIsTerminal()) {
+    const auto line = ReadBytes({});
+    return line ? std::optional(AnsiToWide(*line)) : std::nullopt;
+  }
+  const termios before = TerminalModes();
+  const Finally restore([&] { FEditor ? SetTerminalModes(before) : RestoreTerminal(); });
+  termios hidden = before;
+  hidden.c_lflag = (hidden.c_lflag & ~static_cast<tcflag_t>(ECHO)) | ICANON | ECHONL;
+  const auto line = ReadBytes([&](bool) { SetTerminalModes(hidden); });
   return line ? std::optional(AnsiToWide(*line)) : std::nullopt;
 }
 
-bool TConsole::InputIsOpen() const { return Input || ::fcntl(STDIN_FILENO, F_GETFD) != -1; }
+void TConsole::Remember(const String& line) {
+  if (FEditor) FEditor->Remember(WideToAnsi(line));
+}
+
+bool TConsole::InputIsOpen() const { return Input || !FInputClosed; }
 bool TConsole::InputIsTerminal() const { return !Input && ::isatty(STDIN_FILENO); }
 
 }  // namespace tervak

@@ -2,27 +2,36 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 #include "runtime/types.h"
 
 namespace tervak {
 
+class TLineEditor;
+
 class TConsole {
  public:
   static TConsole& Get();
+
+  // To be called before the program opens anything, which else takes the number of a standard handle that is
+  // closed. False when there is no standard output.
+  bool HoldStandardHandles();
 
   // Buffered; a read, a line end on a terminal and the end of the program flush.
   void Write(StringView text);
   void WriteLine(StringView text = {});
   void WriteRaw(AnsiView bytes);  // unchanged: unloaded data
-  void Flush();
-  bool IsTerminal() const;  // standard output is a terminal
-  int Width() const;        // columns of the terminal, 0 otherwise
+  void Flush();                   // raises when output is lost, and from then on always
+  bool IsTerminal() const;        // standard output is a terminal
+  int Width() const;              // columns of the terminal, 0 otherwise
 
-  // Without the line break; nullopt at the end of the input. A last line without a break counts.
-  std::optional<String> ReadLine();
-  std::optional<String> ReadHiddenLine();  // echo off; the terminal is restored also after a signal
+  // Without the line break; nullopt at the end of the input. A last line without a break counts. Between
+  // terminals the line can be edited, and the remembered ones come back with the arrow keys.
+  std::optional<String> ReadLine(StringView prompt = {});
+  std::optional<String> ReadHiddenLine(StringView prompt);  // echo off
+  void Remember(const String& line);
   bool InputIsOpen() const;
   bool InputIsTerminal() const;
 
@@ -31,14 +40,21 @@ class TConsole {
   std::function<std::optional<AnsiString>()> Input;
 
  private:
-  TConsole() = default;
+  using TBeforeRead = std::function<void(bool interrupted)>;
+
+  TConsole();
   ~TConsole();
   void Emit(AnsiView bytes);
-  std::optional<AnsiString> ReadBytes(const std::function<void()>& beforeRead);
+  bool Fill(const TBeforeRead& beforeRead);  // FIn, from the handle; false at the end
+  std::optional<AnsiString> ReadBytes(const TBeforeRead& beforeRead);
+  std::optional<AnsiString> EditLine(StringView prompt);
 
   AnsiString FOut, FIn, FText;
   size_t FInPosition = 0;
   bool FPendingCR = false;  // a CR that ended the last text: an LF may follow
+  bool FInputClosed = false;
+  int FOutputError = 0;                  // of the first write that failed
+  std::unique_ptr<TLineEditor> FEditor;  // once a line is read at a terminal
 };
 
 }  // namespace tervak

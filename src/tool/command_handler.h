@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tool/command.h"
+#include "tool/statement_text.h"
 
 namespace tervak {
 
@@ -12,11 +13,9 @@ class TCommandHandler {
  private:
   void HandleLine(const String& line);
   void Dispatch();
-  // Procedures, packages and blocks hold ";" themselves: they end with a line that ends with "/".
-  bool UsesSlashTerminator() const;
 
   int FLineNo = 1;
-  String FStatement;  // the lines so far, each ended by CR LF
+  TStatementText FStatement;  // the lines so far
 };
 
 // The command for a statement, and the text it gets.

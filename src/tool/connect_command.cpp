@@ -29,9 +29,7 @@ String TConnectCmd::ReadPassword() {
     Log(u"can't get current Console Mode");
     throw TExitProgram{1};
   }
-  console.Write(u"Password: ");
-  console.Flush();
-  std::optional<String> password = console.ReadHiddenLine();
+  std::optional<String> password = console.ReadHiddenLine(u"Password: ");
   console.WriteLine();
   return password.value_or(String());
 }
@@ -48,15 +46,17 @@ void TConnectCmd::Execute(const String& text) {
     const size_t at = logon.find(u'@');
     logon = logon.substr(0, at) + u"/" + ReadPassword() + logon.substr(at);
   }
+  TDataOperator& data = TDataOperator::GetInstance();
+  String version;
   try {
-    TDataOperator& data = TDataOperator::GetInstance();
     data.Connection.SpecificOptions.SetValue(u"ConnectMode", ModeOption(args));
-    if (data.Connect(logon))
-      Log(u"Database connected.  Oracle version: " + data.Connection.GetServerVersionFull());
+    if (!data.Connect(logon)) return;
+    version = data.Connection.GetServerVersionFull();
   } catch (const Exception& e) {
     TConsole::Get().WriteLine(e.Message());
-    showSyntax();
+    return showSyntax();
   }
+  Log(u"Database connected.  Oracle version: " + version);
 }
 
 void TDisconnectCmd::Execute(const String&) {

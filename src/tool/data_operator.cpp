@@ -25,6 +25,7 @@ TDataOperator::TDataOperator() {
   Connection.LoginPrompt = false;
   Query.SetConnection(&Connection);
   Query.SetUniDirectional(true);
+  Query.SQL().LineBreak = Script.SQL().LineBreak = u"\n";  // what stands in literals and procedures is stored
   Query.SpecificOptions.SetValue(u"RawAsString", u"True");
   Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");  // most statements only tell that there is one
   Script.SetConnection(&Connection);

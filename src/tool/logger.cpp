@@ -1,7 +1,5 @@
 #include "tool/logger.h"
 
-#include <map>
-
 #include "runtime/console.h"
 #include "runtime/datetime.h"
 #include "runtime/streams.h"
@@ -19,11 +17,6 @@ void TLogger::AppendToFile(const String& message) {
   AnsiString line =
       WideToAnsi(u"[" + FormatDateTime(u"yyyy-mm-dd hh:mm:ss:zzz", Now()) + u"] " + message + u"\r\n");
   file.WriteExact(line.data(), line.size());
-}
-
-TLogger& TLogger::GetLogger(const String& name) {
-  static std::map<String, TLogger> loggers;
-  return loggers[AnsiUpperCase(name)];
 }
 
 }  // namespace tervak

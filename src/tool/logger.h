@@ -11,11 +11,6 @@ class TLogger {
   void SetEcho(bool echo) { FEcho = echo; }
   bool Echo() const { return FEcho; }
   void Log(const String& message);  // raises when the log file cannot be written
-  void Trace(const String&) {}
-
-  // The process's named loggers; names compare without case. They live until the process ends.
-  static TLogger& GetLogger(const String& name);
-  static TLogger& GetGlobalLogger() { return GetLogger(u"Global"); }
 
  private:
   // One line "[yyyy-mm-dd hh:mm:ss:zzz] message" CR LF. The file is opened for every message, so that other

@@ -6,19 +6,43 @@
 #include "tool/command.h"
 #include "tool/data_operator.h"
 
-int main(int argc, char** argv) {
-  using namespace tervak;
-  int code = 1;
+namespace {
+
+using namespace tervak;
+
+// The exit code; 1 also when `run` raises, which a message on the error output tells.
+template <class F>
+int Guarded(F&& run) {
   try {
-    std::vector<String> arguments;
-    for (int i = 0; i < argc; ++i) arguments.push_back(AnsiToWide(argv[i]));
-    code = RunTervak(std::move(arguments));
+    return run();
   } catch (const TExitProgram& exit) {
-    code = exit.Code;
+    return exit.Code;
   } catch (const std::exception& e) {
     std::fprintf(stderr, "%s\n", e.what());
+    return 1;
   }
+}
+
+int Run(int argc, char** argv) {
+  std::vector<String> arguments;
+  for (int i = 0; i < argc; ++i) arguments.push_back(AnsiToWide(argv[i]));
+  return RunTervak(std::move(arguments));
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (!TConsole::Get().HoldStandardHandles()) {
+    std::fputs("Standard output is closed.\n", stderr);
+    return 1;
+  }
+  const int code = Guarded([&] { return Run(argc, argv); });
   TDataOperator::Close();
-  TConsole::Get().Flush();
+  const auto flush = [] {
+    TConsole::Get().Flush();
+    return 0;
+  };
+  if (code == 0) return Guarded(flush);
+  Quietly(flush);  // a failure was told
   return code;
 }

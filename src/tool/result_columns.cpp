@@ -33,16 +33,16 @@ TResultColumn::TResultColumn(TField& field, const TCRFieldDesc* desc) : FField(&
   FForm = dbType == odNumber        ? TForm::Number
           : dbType == odBinaryFloat ? TForm::Single
           : type == ftFloat         ? TForm::Double
-          : type == ftTimeStamp     ? TForm::TimeStamp
           : field.IsBlob()          ? TForm::Lob
                                     : TForm::AsItIs;
-  FText = field.IsText() && FForm != TForm::Number && dbType != odRaw;
+  const bool timeStamp = dbType >= odTimeStamp && dbType <= odTimeStampLTZ;
+  FText = field.IsText() && FForm != TForm::Number && dbType != odRaw && !timeStamp;
   if (FForm == TForm::Number) {
     const bool integer = desc->DBScale == 0 && desc->DBLength > 0 && desc->DBLength <= 9;
     FSize = 0;
     FWidth = integer ? 0 : LeastWidth(ftFloat);
   } else {
-    FWidth = std::max(LeastWidth(type), FSize);
+    FWidth = std::max(LeastWidth(timeStamp ? ftTimeStamp : type), FSize);
   }
 }
 
@@ -74,12 +74,6 @@ void TResultColumn::ReadText(String& into) {
         into = FloatToStr(value, single ? 9 : 17);
       return;
     }
-    case TForm::TimeStamp:
-      if (const uint32_t ms = FField->AsSQLTimeStamp().Fractions) {
-        if (into.size() <= 10) into += u" 00:00:00";
-        into += Format(u".%.3d", ms);
-      }
-      return;
   }
 }
 
@@ -100,6 +94,7 @@ void ForgetLob(TField& field) {
 void FetchExactValues(TUniQuery& query) {
   query.CheckRecordSet();
   query.Command()->SetProp(prNumberAsString, true);
+  query.Command()->SetProp(prTimeStampAsString, true);
 }
 
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {

@@ -22,7 +22,7 @@ class TResultColumn {
   void ReadPieces(const std::function<void(StringView)>& take);
 
  private:
-  enum class TForm : uint8_t { AsItIs, Lob, Number, Single, Double, TimeStamp };
+  enum class TForm : uint8_t { AsItIs, Lob, Number, Single, Double };
 
   TField* FField;
   TForm FForm;
@@ -33,7 +33,8 @@ class TResultColumn {
 // Gives up a large value that is dealt with: its row stays until the next ones are fetched.
 void ForgetLob(TField& field);
 
-// Makes a query that is not prepared yet deliver NUMBER columns as text.
+// Makes a query that is not prepared yet deliver columns of numbers and time stamps as text, which keeps every
+// digit and the zone: 2024-01-02 03:04:05.123456 +02:00.
 void FetchExactValues(TUniQuery& query);
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query);
 

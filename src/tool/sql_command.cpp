@@ -130,9 +130,7 @@ String ReadMacroValue(TCommand& command, const String& name) {
     command.Log(u"can't get handle of STDIN");
     throw TExitProgram{1};
   }
-  console.Write(u"Enter value for " + name + u" : ");
-  console.Flush();
-  std::optional<String> value = console.ReadLine();
+  std::optional<String> value = console.ReadLine(u"Enter value for " + name + u" : ");
   console.WriteLine();
   return value.value_or(String());
 }

@@ -157,11 +157,6 @@ String SubstrAfter(StringView text, StringView separator) {
   return String(i == StringView::npos ? StringView() : text.substr(i + separator.size()));
 }
 
-size_t LastCharPos(StringView text, char16_t c) {
-  size_t i = text.rfind(c);
-  return i == StringView::npos ? text.size() + 1 : i + 1;
-}
-
 String DequoteArgument(StringView text) { return DequotedStr(text, u'"'); }
 bool StartsWith(StringView text, StringView prefix) { return text.starts_with(prefix); }
 bool EndsWith(StringView text, StringView suffix) { return text.ends_with(suffix); }
@@ -247,6 +242,16 @@ String MaskConnects(const String& text) {
   return shown + text.substr(done);
 }
 
+bool HoldsLogon(const String& text) {
+  const String lower = LowerCase(TrimLeft(text));
+  if (StartsWith(lower, u"conn") && ContainsText(lower, u"/")) return true;
+  for (size_t slash = lower.find(u'/'); slash != String::npos; slash = lower.find(u'/', slash + 1)) {
+    const size_t end = lower.find_first_of(u"@ \t\r\n", slash);
+    if (end != String::npos && lower[end] == u'@') return true;
+  }
+  return false;
+}
+
 String MillisecondsToText(double ms) {
   int64_t hours = static_cast<int64_t>(ms / 3600000);
   ms -= hours * 3600000.0;
@@ -289,6 +294,7 @@ int Percent(int64_t done, int64_t total) {
 String ReadFileText(const String& name) {
   TStringList lines;
   lines.LoadFromFile(name);
+  lines.LineBreak = u"\n";
   return lines.Text();
 }
 

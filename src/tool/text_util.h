@@ -42,8 +42,7 @@ bool IsValidAnsi(AnsiView text);  // the bytes are characters of the system's co
 
 String SubstrBefore(StringView text, StringView separator);  // "" when it does not occur
 String SubstrAfter(StringView text, StringView separator);
-size_t LastCharPos(StringView text, char16_t c);  // length + 1 when it does not occur
-String DequoteArgument(StringView text);          // "text" -> text; anything else unchanged
+String DequoteArgument(StringView text);  // "text" -> text; anything else unchanged
 bool StartsWith(StringView text, StringView prefix);
 bool EndsWith(StringView text, StringView suffix);
 bool ContainsText(StringView text, StringView part);
@@ -61,6 +60,7 @@ struct TLogon {
 TLogon SplitLogon(const String& text);
 String MaskLogon(const String& text);     // s****/******@server
 String MaskConnects(const String& text);  // the logons behind CONNECT in statements or comments
+bool HoldsLogon(const String& text);      // a CONNECT, or user/password@ anywhere
 
 // --- Times.
 String MillisecondsToText(double ms);                     // 0 h  1 m  2 s
@@ -69,6 +69,6 @@ double EstimateRemaining(double elapsed, int64_t done, int64_t total);
 String ExpandDateMacros(const String& text);  // #yyyy# #mm# #dd# #hh# #mi# #ss#
 int Percent(int64_t done, int64_t total);     // 0 when the total is unknown
 
-String ReadFileText(const String& name);  // the whole text, every line ended by CR LF
+String ReadFileText(const String& name);  // the whole text, every line ended by LF
 
 }  // namespace tervak

@@ -54,7 +54,20 @@ TEST_F(PromptTest, GathersLinesUntilTheTerminator) {
        1},
       {"a package on one line", {"create package p is procedure a; end p;", "select 1 from dual;"}, 2},
       {"a table on one line", {"create table t (a int);"}, 1},
+      {"a slash behind a unit that was whole", {"begin null; end;", "/", "select 1 from dual;"}, 2},
+      {"a table on several lines", {"create table t (", "help int", ");", "select 1 from dual;"}, 2},
+      {"and with a slash", {"create", "table t (a int)", "/", "select 1 from dual;"}, 2},
+      {"a query with a slash", {"select 1", "from dual", "/", "select 1 from dual;"}, 2},
+      {"what CREATE makes stands on the next line",
+       {"create or replace", "function f return int is", "n int;", "begin", "n := 4 /", "2;", "end;", "/"},
+       1},
+      {"comments before a procedure", {"-- it's new;", "/* ; */", "create procedure p is", "n int;", "/"}, 1},
+      {"only a comment", {"-- nothing;", "/", "select 1 from dual;"}, 1},
       {"exit in any case", {"EXIT", "select 1 from dual;"}, 0},
+      {"exit in the middle", {"select 1", "exit;", "select 1 from dual;"}, 0},
+      {"words that only begin so",
+       {"select a,", "exit_code,", "help, exit from t;", "select", "help, b from t;"},
+       2},
   };
   for (auto& c : cases) EXPECT_EQ(Count(Run(c.lines), kNotLoggedOn), c.statements) << c.what;
   EXPECT_THAT(Run({"select 1", "from dual", ";"}), HasSubstr("Tervak>      2       3  "));

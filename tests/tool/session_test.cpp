@@ -90,6 +90,26 @@ TEST_F(SessionTest, StatementsAndTheirAnswers) {
   EXPECT_THAT(Select("count(*) from t"), HasSubstr("3"));
 }
 
+TEST_F(SessionTest, StatementsArriveAsTyped) {
+  Run({"create table t (s varchar2(100))", "/"});
+  EXPECT_THAT(Written, HasSubstr("Table created."));
+  Write("s.sql", "insert into t values ('a \r\n\t  b');\n");
+  Run({"  insert into t values ('a ", "\t  b');", "@" + File("s.sql") + ";",
+       "select count(*) c from t where s = 'a ' || chr(10) || chr(9) || '  b'/1h;"});
+  EXPECT_THAT(Written, HasSubstr("\n2 "));
+}
+
+TEST_F(SessionTest, TimeStampsKeepTheirDigitsAndZone) {
+  const AnsiString times =
+      "timestamp '2024-01-02 00:00:00' a, timestamp '2024-01-02 03:04:05.123456789 -02:30' b";
+  EXPECT_THAT(Select(times + " from dual"), HasSubstr("2024-01-02 00:00:00.000000000 "));
+  EXPECT_THAT(Written, HasSubstr(" 2024-01-02 03:04:05.123456789 -02:30  \n"));
+  Run({"unload query=\"select " + times +
+       ", cast(null as timestamp) c from dual\" quote=' quotestringonly=y;"});
+  EXPECT_THAT(Written,
+              HasSubstr("\n2024-01-02 00:00:00.000000000,2024-01-02 03:04:05.123456789 -02:30,Unload"));
+}
+
 TEST_F(SessionTest, AServerThatGoesAwayInMidFetch) {
   StandInServer::Faults faults;
   faults.cutAfterRows = 30;
@@ -356,6 +376,10 @@ TEST_F(SessionTest, OneShotRunKeepsThePasswordOutOfTheLog) {
   EXPECT_THAT(Written, HasSubstr("SCOTT"));
   EXPECT_THAT(Read("log"), HasSubstr("userid=s****/******@"));
   EXPECT_THAT(Read("log") + Written, Not(HasSubstr("tiger")));
+  Written.clear();
+  RunTervak({u"tervak", u"userid=scott/tiger@" + FromUtf8(Server.Address()), u"quit=y", u"log=/dev/full"});
+  EXPECT_THAT(Written, HasSubstr("Database connected."));
+  EXPECT_THAT(Written, Not(HasSubstr("should be")));
 }
 
 }  // namespace

@@ -1,0 +1,131 @@
+#include "tool/statement_text.h"
+
+#include <algorithm>
+
+#include "tool/text_util.h"
+
+namespace tervak {
+namespace {
+
+bool IsWordChar(char16_t c) {
+  return (c >= u'a' && c <= u'z') || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#' ||
+         c > 0x7F;
+}
+
+// The text without the blanks and comments in front of its first word.
+StringView CodeOf(StringView text) {
+  while (true) {
+    while (!text.empty() && text[0] <= u' ') text.remove_prefix(1);
+    const bool line = text.starts_with(u"--");
+    if (!line && !text.starts_with(u"/*")) return text;
+    const size_t end = line ? text.find(u'\n') : text.find(u"*/", 2);
+    if (end == StringView::npos) return {};
+    text.remove_prefix(end + (line ? 1 : 2));
+  }
+}
+
+}  // namespace
+
+bool BeginsWithWord(StringView lower, StringView word) {
+  return lower.starts_with(word) && (lower.size() == word.size() || !IsWordChar(lower[word.size()]));
+}
+
+TStatementText::TState TStatementText::Add(StringView line) {
+  const String trimmed = Trim(line);
+  const bool first = CodeOf(FText).empty();
+  if (first && trimmed == u"/") {
+    Clear();
+    return TState::Empty;
+  }
+  FText += Trim(FText).empty() ? TrimLeft(line) : String(line);
+  bool keepsEnd = false;
+  if (!FClassified) {
+    const String code = AnsiLowerCase(CodeOf(FText));
+    Classify(code);
+    keepsEnd = first && FKind >= TKind::Block && IsWholeUnit(FKind, Trim(code));
+  }
+  if (!keepsEnd && !EndsWith(trimmed)) {
+    FText += u'\n';
+    return TState::Open;
+  }
+  FText = TrimRight(FText);
+  if (!keepsEnd) FText.pop_back();
+  return TState::Whole;
+}
+
+void TStatementText::Classify(StringView code) {
+  const auto decide = [&](TKind kind, bool final = true) {
+    FKind = kind;
+    FClassified = final;
+  };
+  if (code.empty()) return;
+  if (BeginsWithWord(code, u"begin") || BeginsWithWord(code, u"declare") || code.starts_with(u"<<"))
+    return decide(TKind::Block);
+  if (BeginsWithWord(code, u"replace")) return decide(TKind::Create);
+  if (!BeginsWithWord(code, u"create")) return decide(TKind::Plain);
+
+  static constexpr StringView kAside[] = {u"or",    u"replace", u"editionable", u"noneditionable",
+                                          u"and",   u"resolve", u"compile",     u"noforce",
+                                          u"force", u"if",      u"not",         u"exists"};
+  const std::vector<String> words = SplitTokens(code);
+  for (size_t i = 1; i < words.size(); ++i) {
+    const String& word = words[i];
+    if (std::find(std::begin(kAside), std::end(kAside), word) != std::end(kAside)) continue;
+    if (word == u"trigger" || word == u"java") return decide(TKind::Block);
+    if (word == u"procedure" || word == u"function") return decide(TKind::Subprogram);
+    if (word == u"package") return decide(TKind::Package);
+    if (word != u"type") return decide(TKind::Create);
+    if (i + 1 == words.size()) break;
+    return decide(words[i + 1] == u"body" ? TKind::Package : TKind::Create);
+  }
+  decide(TKind::Create, false);  // what it creates stands on a later line
+}
+
+bool TStatementText::EndsWith(StringView line) const {
+  if (line == u"/") return true;
+  if (FKind == TKind::Unknown) return false;
+  if (FKind < TKind::Block && line.ends_with(u';')) return true;
+  if (FKind == TKind::Plain || !line.ends_with(u'/') || line.ends_with(u"*/")) return false;
+  // A unit's line may end in the middle of a division.
+  return FKind == TKind::Create || TrimRight(line.substr(0, line.size() - 1)).ends_with(u';');
+}
+
+// Whether a unit is whole on one line: it closes with END; or END name;, and that END is its own, not one of
+// a loop, a condition or a subprogram declared in it.
+bool TStatementText::IsWholeUnit(TKind kind, StringView lower) {
+  if (!lower.ends_with(u';')) return false;
+  int open = kind == TKind::Package, bodies = 0, subprograms = 0;
+  bool ended = false;  // the text stands behind a closing END and perhaps its name
+  for (size_t i = 0; i < lower.size();) {
+    if (lower[i] == u'\'') {
+      i = std::min(lower.find(u'\'', i + 1), lower.size() - 1) + 1;
+      continue;
+    }
+    const size_t start = i;
+    while (i < lower.size() && IsWordChar(lower[i])) ++i;
+    if (i == start) {
+      ++i;
+      continue;
+    }
+    const StringView word = lower.substr(start, i - start);
+    if (word == u"procedure" || word == u"function") ++subprograms;
+    if (word == u"begin") ++open, ++bodies;
+    if (word == u"case") ++open;
+    if (word != u"end") continue;
+    String next = TrimLeft(lower.substr(i));
+    const bool ofCase = BeginsWithWord(next, u"case");
+    if (ofCase || BeginsWithWord(next, u"if") || BeginsWithWord(next, u"loop")) {
+      i = lower.size() - next.size() + next.find_first_of(u" ;");
+      open -= ofCase;
+      ended = false;
+      continue;
+    }
+    --open;
+    while (!next.empty() && IsWordChar(next[0])) next.erase(0, 1);
+    ended = Trim(next) == u";";
+  }
+  const bool hasOwnBody = kind == TKind::Package || bodies > subprograms - (kind == TKind::Subprogram);
+  return ended && open == 0 && hasOwnBody;
+}
+
+}  // namespace tervak

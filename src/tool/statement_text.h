@@ -1,0 +1,41 @@
+// Lines as they are typed, until they make a statement.
+//
+// A block, and a unit of PL/SQL that CREATE makes, holds ";" itself: it ends with "/" behind its last ";", or
+// at once when it is whole on its first line. Everything else ends with a line that ends with ";", every other
+// CREATE also with one that ends with "/". A line that is only "/" ends whatever is there.
+#pragma once
+
+#include "runtime/types.h"
+
+namespace tervak {
+
+class TStatementText {
+ public:
+  enum class TState {
+    Open,   // more lines belong to it
+    Whole,  // Text() is the statement, without what ended it
+    Empty   // there is none, and the line counts for nothing
+  };
+  TState Add(StringView line);
+  void Clear() { *this = {}; }
+
+  // The lines as typed with LF between them; blanks in front of the first word are gone.
+  const String& Text() const { return FText; }
+  // A line of it may well begin with the words that leave the prompt or ask for help.
+  bool IsDefinition() const { return FKind > TKind::Plain; }
+
+ private:
+  enum class TKind { Unknown, Plain, Create, Block, Subprogram, Package };
+  void Classify(StringView code);
+  bool EndsWith(StringView line) const;
+  static bool IsWholeUnit(TKind kind, StringView lower);
+
+  String FText;
+  TKind FKind = TKind::Unknown;
+  bool FClassified = false;  // FKind will not change
+};
+
+// The text begins with the word, and the word ends there. Both are in lower case.
+bool BeginsWithWord(StringView lower, StringView word);
+
+}  // namespace tervak

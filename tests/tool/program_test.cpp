@@ -1,0 +1,112 @@
+// The program itself: at a terminal, and with standard handles that are closed or full.
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+
+#include "runtime/types.h"
+#include "server/server.h"
+
+namespace tervak {
+namespace {
+
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class Terminal {
+ public:
+  explicit Terminal(const std::vector<AnsiString>& arguments) {
+    winsize size = {30, 120, 0, 0};
+    FPid = ::forkpty(&FHandle, nullptr, nullptr, &size);
+    if (FPid != 0) return;
+    std::vector<char*> argv;
+    AnsiString program = TERVAK_PROGRAM;
+    argv.push_back(program.data());
+    for (const AnsiString& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+    ::setenv("TERM", "xterm", 1);
+    ::execv(TERVAK_PROGRAM, argv.data());
+    ::_exit(127);
+  }
+  ~Terminal() {
+    ::kill(FPid, SIGKILL);
+    ::waitpid(FPid, nullptr, 0);
+    ::close(FHandle);
+  }
+
+  // Types the text and returns what shows until `end` does, or for 20 seconds.
+  AnsiString Type(AnsiView text, AnsiView end) {
+    AnsiString shown;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (std::chrono::steady_clock::now() < deadline) {
+      if (text.empty() && shown.find(end) != AnsiString::npos) break;
+      pollfd poll = {FHandle, static_cast<short>(text.empty() ? POLLIN : POLLIN | POLLOUT), 0};
+      ::poll(&poll, 1, 1000);
+      if (poll.revents & POLLOUT) {
+        const ssize_t put = ::write(FHandle, text.data(), std::min<size_t>(text.size(), 256));
+        if (put > 0) text.remove_prefix(static_cast<size_t>(put));
+      }
+      char buffer[4096];
+      if (!(poll.revents & (POLLIN | POLLHUP))) continue;
+      const ssize_t got = ::read(FHandle, buffer, sizeof buffer);
+      if (got <= 0) break;
+      shown.append(buffer, static_cast<size_t>(got));
+    }
+    return shown;
+  }
+
+ private:
+  int FHandle = -1;
+  pid_t FPid;
+};
+
+TEST(Program, LinesTypedAtATerminal) {
+  StandInServer server;
+  const AnsiString prompt = "\nTervak> ";
+  Terminal terminal({"userid=scott/tiger@" + server.Address()});
+  terminal.Type("", prompt);
+  // The second line comes while the first one runs. Its end must not be lost.
+  const AnsiString filler(20000, 'x');
+  const AnsiString pasted =
+      "create table t (s varchar2(99));\ninsert into t select 'é日' || chr(9) from dual where /*" + filler +
+      "*/ 1=0;\ninsert into t values ('é日\t');\nselect 'n' || count(*) from t;\n";
+  EXPECT_THAT(terminal.Type(pasted, "n1 "), HasSubstr("0 row created."));
+  EXPECT_THAT(terminal.Type("select 'm' || count(*) from t where s = 'é日\t';\n", "m1 "), HasSubstr("\nm1 "));
+
+  terminal.Type("connect scott@" + server.Address() + ";\n", "Password: ");
+  EXPECT_THAT(terminal.Type("tiger\n", prompt), Not(HasSubstr("tiger")));
+  terminal.Type("select 'first' from dual;\nconnect scott/tiger@" + server.Address() + ";\n",
+                "in server\r" + prompt);
+  // The last remembered line is the query, not the logon. Edited, it runs again.
+  EXPECT_THAT(terminal.Type("\x1b[A\x1b[D where 1=0\n", "selected"), HasSubstr("\n0 rows selected"));
+}
+
+TEST(Program, StandardHandlesThatAreClosedOrFull) {
+  StandInServer server;
+  const AnsiString program =
+      AnsiString("timeout 20 ") + TERVAK_PROGRAM + " userid=scott/tiger@" + server.Address();
+  struct {
+    AnsiString arguments, says;
+    int code;
+  } cases[] = {
+      {" 'sql=select 7 from dual' quit=y <&-", "1 rows selected\n", 0},
+      {" 'sql=select &x from dual' quit=y <&-", "can't get handle of STDIN\n", 1},
+      {" <&-", "can't get handle of STDIN\n", 1},
+      {" 'sql=select 1 from dual' quit=y 2>&1 >/dev/full", "No space left on device\n", 1},
+      {" 'sql=select 1 from dual' quit=y 2>&1 >&-", "Standard output is closed.\n", 1},
+  };
+  for (auto& c : cases) {
+    FILE* const run = ::popen((program + c.arguments).c_str(), "r");
+    AnsiString said;
+    for (int next; (next = std::fgetc(run)) != EOF;) said += static_cast<char>(next);
+    EXPECT_EQ(WEXITSTATUS(::pclose(run)), c.code) << c.arguments;
+    EXPECT_THAT(said, EndsWith(c.says)) << c.arguments;
+  }
+}
+
+}  // namespace
+}  // namespace tervak
