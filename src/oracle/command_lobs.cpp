@@ -49,7 +49,10 @@ bool TOCICommand::PrepareLobParams() {
   return any && !writeBefore;
 }
 
-void TOCICommand::ReadOutputParams() {
+void TOCICommand::FinishParams() {
+  // A change of no row returns no locators to write to.
+  const bool isDml = FSQLType == scInsert || FSQLType == scUpdate || FSQLType == scDelete;
+  const bool writeAfter = !FOptions.TemporaryLobUpdate && !(isDml && FRowsProcessed == 0);
   const bool compressOnServer = FCompressBlobMode == cbServer || FCompressBlobMode == cbClientServer;
   const bool compressHere = FCompressBlobMode == cbClient || FCompressBlobMode == cbClientServer;
   for (int i = 0; i < Params.Count(); ++i) {
@@ -60,7 +63,7 @@ void TOCICommand::ReadOutputParams() {
       if (auto* cursor = dynamic_cast<TOraCursor*>(param.GetObject())) cursor->DetectState();
     } else if (IsLob(param.GetDataType())) {
       ForEachLob(param, [&](TOraLob& lob) {
-        if (param.IsInput() && !FOptions.TemporaryLobUpdate && !lob.IsTemporary()) {
+        if (param.IsInput() && writeAfter && !lob.IsTemporary()) {
           Compress(param, lob, compressOnServer);
           lob.WriteLob();
         } else if (param.IsOutput() && FOptions.CacheLobs) {

@@ -83,6 +83,8 @@ static int StmtCodeOf(uint32_t type) {
     case OCI_STMT_BEGIN:
     case OCI_STMT_DECLARE:
       return scBlock;
+    case OCI_STMT_EXPLAIN:
+      return scExplain;
     default:
       return scUnknown;  // the server tells it with the execution
   }
@@ -132,6 +134,8 @@ void TOCICommand::Unprepare() {
 
 // --- Execute
 
+constexpr const char16_t* kBeforeStatement = u"TVK_BEFORE_STATEMENT";
+
 int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
   CheckActive();
   const bool isQuery = FSQLType == scSelect;
@@ -162,7 +166,8 @@ int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
 }
 
 void TOCICommand::Exec() {
-  const bool autoCommit = FSQLType != scSelect && FAutoCommit && Connection().GetAutoCommit();
+  TOCIConnection& connection = Connection();
+  const bool autoCommit = FSQLType != scSelect && FAutoCommit && connection.GetAutoCommit();
   // What comes back may not fit: then nothing must have happened, so the commit waits for it.
   bool givesBack = false;
   for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput();
@@ -170,26 +175,37 @@ void TOCICommand::Exec() {
   const uint32_t mode = FSQLType == scSelect && FCursorRef->Scrollable ? OCI_STMT_SCROLLABLE_READONLY
                         : commitOnSuccess                              ? OCI_COMMIT_ON_SUCCESS
                                                                        : OCI_DEFAULT;
-  TCRTransaction& transaction = Connection().GetInternalTransaction();
+  TCRTransaction& transaction = connection.GetInternalTransaction();
+  // What this statement changed before it fails would go with the next commit, so it is undone; work that others
+  // left in the session is not.
+  const bool undo = autoCommit && (!commitOnSuccess || FIters > 1) && !transaction.GetInTransaction();
+  const bool toSavepoint = undo && connection.HasOpenWork;
+  if (toSavepoint) transaction.Savepoint(kBeforeStatement);
   FRowsProcessed = 0;
   try {
     InternalExecute(mode, 0);
+    if (FSQLType != scSelect) connection.HasOpenWork = !commitOnSuccess;
     FRowId.clear();
     if (FOptions.StoreRowId) FRowId = GetRowId();
     InitResultSets();
-    ReadOutputParams();
+    FinishParams();
   } catch (...) {
-    // What was changed before the failure stays in the session, and would go with the next commit.
-    if (autoCommit && (FIters > 1 || FRowsProcessed > 0) && !transaction.GetInTransaction()) {
+    if (undo)
       Quietly([&] {
-        CallServer(*FSvcCtx, [&] {
-          return FSvcCtx->OCI8().OCITransRollback(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), OCI_DEFAULT);
-        });
+        if (toSavepoint)
+          transaction.RollbackToSavepoint(kBeforeStatement);
+        else
+          RollbackSession();
       });
-    }
     throw;
   }
   if (autoCommit && !commitOnSuccess) transaction.Commit();
+}
+
+void TOCICommand::RollbackSession() {
+  CallServer(*FSvcCtx, [&] {
+    return FSvcCtx->OCI8().OCITransRollback(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), OCI_DEFAULT);
+  });
 }
 
 void TOCICommand::ExecuteBody() {
@@ -204,7 +220,7 @@ void TOCICommand::ExecuteBody() {
     }
   } cleanUp{*this, wasPrepared};
   if (!wasPrepared) Prepare();
-  BindParams();
+  if (FSQLType != scExplain) BindParams();  // it only plans
   Exec();
 }
 

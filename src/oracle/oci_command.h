@@ -14,6 +14,7 @@ enum TOraStmtCode : int {  // the server's function codes
   scSelect = 4,
   scUpdate = 5,
   scDelete = 9,
+  scExplain = 27,
   scBlock = 34
 };
 
@@ -133,7 +134,8 @@ class TOCICommand : public TCRCommand {
                                  uint16_t** returnCode);
 
   bool PrepareLobParams();  // whether there are any that are written after the statement
-  void ReadOutputParams();
+  void FinishParams();  // reads outputs, and writes the LOBs that wait for their locators
+  void RollbackSession();
   void InitResultSets();
   void ReleaseResultSets() noexcept;
 

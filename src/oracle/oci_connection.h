@@ -138,6 +138,8 @@ class TOCIConnection : public TCRConnection {
 
   std::function<void(const EOraError& warning)> OnInfoMessage;
 
+  // Something may have been changed and not committed: a failed statement must not undo all of the session's work.
+  bool HasOpenWork = false;
   int Rollbacks = 0;  // that its transactions made: what was done before one is undone
 
  protected:

@@ -40,6 +40,7 @@ bool TOCIRecordSet::SetProp(int propId, const Variant& value) {
       return true;
     case prFetchRows:
       WaitForFetch();  // which uses the buffers of the old size
+      FSavedFetchRows = 0;
       break;
   }
   return TCRRecordSet::SetProp(propId, value);
@@ -258,12 +259,16 @@ bool TOCIRecordSet::GrowFetchRows(int fetched) {
   return true;
 }
 
-void TOCIRecordSet::EndFetchAll(bool success) {
-  FFetchingAll = false;
+void TOCIRecordSet::RestoreFetchRows() {
   if (const int rows = std::exchange(FSavedFetchRows, 0)) {
     FreeFetchBuffer();
     FFetchRows = rows;
   }
+}
+
+void TOCIRecordSet::EndFetchAll(bool success) {
+  FFetchingAll = false;
+  RestoreFetchRows();
   if (OnAfterFetchAll) OnAfterFetchAll(success);
 }
 
@@ -377,6 +382,7 @@ void TOCIRecordSet::StopFetch() noexcept {
       Command().Connection().StopThread(FThread);
       GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     });
+  Quietly([&] { RestoreFetchRows(); });
   FFetchError = nullptr;
   FFetchingAll = FOpening = false;
   FCommand->Executing = false;

@@ -174,6 +174,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void StopFetch() noexcept;
   bool GrowFetchRows(int fetched);
   void EndFetchAll(bool success);
+  void RestoreFetchRows();
 
   // Values that no record can hold, for the statements that look for their records. Records number them from
   // 1, and a number counts while the record still has what the value was rounded to.

@@ -84,6 +84,7 @@ void TOCITransaction::End(bool commit) {
       connection.Check(
           CallServer(*svcCtx, [&] { return call(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), OCI_DEFAULT); }),
           true, Component);
+      connection.HasOpenWork = false;
     }
   }
   FNativeTransaction = true;

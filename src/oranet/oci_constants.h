@@ -189,7 +189,7 @@ enum TOCIStmtType : uint16_t {
   OCI_STMT_ALTER = 7,
   OCI_STMT_BEGIN = 8,
   OCI_STMT_DECLARE = 9,
-  OCI_STMT_EXPLAIN = 10
+  OCI_STMT_EXPLAIN = 14
 };
 
 }  // namespace tervak

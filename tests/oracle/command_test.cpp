@@ -174,10 +174,19 @@ TEST_F(OraCommand, Batches) {
   EXPECT_EQ(Select(u"select count(*) into :r from batch"), u"100");
   EXPECT_THROW(insert->ExecuteBatch(101), Exception);
 
-  TCRTransaction& transaction = Connection->GetInternalTransaction();
-  transaction.StartTransaction();
+  // What others did in the session and have not committed does.
   const auto one = NewCommand(u"insert into batch (id) values (300)");
   one->SetProp(prAutoCommit, false);
+  one->Execute();
+  EXPECT_THROW(insert->ExecuteBatch(10), EOraError);
+  const auto returning = NewCommand(u"update batch set name = 'too long' where id = 1 returning name into :r");
+  Set(*returning, u"r", dtWideString, pdOutput, 3);
+  EXPECT_THROW(returning->Execute(), EOraError);
+  EXPECT_EQ(Select(u"select count(*) || max(decode(id, 1, name)) into :r from batch"), u"101n1");
+
+  TCRTransaction& transaction = Connection->GetInternalTransaction();
+  Run(u"delete batch where id = 300");
+  transaction.StartTransaction();
   one->Execute();
   EXPECT_THROW(insert->ExecuteBatch(10), EOraError);
   EXPECT_EQ(Select(u"select count(*) into :r from batch"), u"101");

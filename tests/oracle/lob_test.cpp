@@ -166,5 +166,20 @@ TEST(OraFile, ReadsItsFileAndKnowsOneThatIsMissing) {
   EXPECT_EQ(file.GetAsAnsiString(), "hello");
 }
 
+// A change that touches no row returns no locator to write the value to.
+TEST_F(OraLob, OfARowThatIsGone) {
+  auto command = NewCommand(u"update lobs set c = empty_clob() where id = 99 returning c into :v");
+  TParamDesc& param = command->Params[0];
+  param.SetDataType(dtWideOraClob);
+  param.SetParamType(pdInput);
+  const auto lob = NewShared<TOraLob>(nullptr, ltClob, true);
+  lob->SetAsWideString(u"text");
+  param.SetObject(lob.Get());
+  command->Execute();
+  Variant rows;
+  command->GetProp(prRowsProcessed, rows);
+  EXPECT_EQ(rows.ToInt32(), 0);
+}
+
 }  // namespace
 }  // namespace tervak
