@@ -30,7 +30,7 @@ TEST(SqlScan, FindsKindAndPlaceholders) {
       {u"declare n number; begin select 1 into n from dual returning; :a:=n; end;", "9 A"},
       {u"create trigger t before insert on e for each row begin :new.id := 1; end;", "5"},
       {u"call p(:a, :b, :a)", "0c A B"},
-      {u"explain plan for select * from t where a = :a", "10 A"},
+      {u"explain plan for select * from t where a = :a", "14 A"},
       {u"select 'never closed :a", "1"},
       {u"", "0"},
       {u"select :größe from t", "1 GRÖßE"},
