@@ -28,6 +28,7 @@ class TDAAlerter : public TComponent {
   TCRAlerter& InternalAlerter();
 
   bool Active() const { return FActive; }
+  void SetActive(bool value) { value ? Start() : Stop(); }
   void Start();
   void Stop();
   void SendEvent(const String& name, const String& message);

@@ -1,8 +1,8 @@
 #include "components/dump.h"
 
-#include "runtime/hex.h"
 #include "components/implicit_use.h"
 #include "components/metadata_dataset.h"
+#include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {
@@ -56,7 +56,8 @@ void TDADump::AppendReal(String& line, double value) const {
   line += text;
 }
 
-void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer) const {
+void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
+                          std::vector<Bytes>& longValues) const {
   const TFormatSettings& settings = PlainSettings;
   if (field.IsNull()) {
     line += u"NULL";
@@ -122,9 +123,14 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     case ftGraphic:
     case ftTypedBinary:
     case ftOraBlob:
-      line += u'\'';
-      AppendHex(line, field.AsBytes());
-      line += u'\'';
+      if (Bytes bytes = field.AsBytes(); bytes.size() <= LongestBytes()) {
+        line += u'\'';
+        AppendHex(line, bytes);
+        line += u'\'';
+      } else {
+        longValues.push_back(std::move(bytes));
+        line += u"LONG" + IntToStr(longValues.size());
+      }
       break;
     default:
       field.ReadText(buffer);
@@ -222,14 +228,16 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
   prefix += u" VALUES (";
   const int64_t total = data->GetRecordCount();
   String line, buffer;
+  std::vector<Bytes> longValues;
   for (int64_t row = 1; !data->Eof(); data->Next(), ++row) {
     line = prefix;
     for (TField* field : data->Fields()) {
       if (line.size() > prefix.size()) line += u", ";
-      AppendValue(line, *data, *field, buffer);
+      AppendValue(line, *data, *field, buffer, longValues);
     }
     line += u");";
-    Add(line);
+    Add(longValues.empty() ? line : WithVariables(line, longValues));
+    longValues.clear();
     if (OnBackupProgress)
       OnBackupProgress(*this, table, number, count, static_cast<int>(row * 100 / std::max(total, row)));
   }

@@ -44,10 +44,17 @@ class TDADump : public TComponent {
   // Appends a text as a literal. The base leaves line breaks as they are.
   virtual void AppendText(String& line, StringView text) const;
   virtual void AppendReal(String& line, double value) const;  // with all its digits
+  // Binary values that are too long for a literal are variables of an INSERT, LONG1 and so on; the second
+  // operation writes the statement that gives them their values and runs it.
+  virtual size_t LongestBytes() const { return SIZE_MAX; }
+  virtual String WithVariables(const String& insert, const std::vector<Bytes>& /*values*/) const {
+    return insert;
+  }
 
  private:
   void Add(StringView line);
-  void AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer) const;
+  void AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
+                   std::vector<Bytes>& longValues) const;
   void BackupTable(String table, const String& query, int number, int count);
   void RestoreText(const String& text);
 

@@ -11,6 +11,34 @@ void TDAColumn::AssignTo(TPersistent& target) const {
   other->FieldType = FieldType;
 }
 
+TColumnKind TDAColumn::GetKind() const {
+  switch (FieldType) {
+    case ftSmallint:
+    case ftInteger:
+    case ftWord:
+    case ftAutoInc:
+      return ckInteger;
+    case ftLargeint:
+      return ckLargeint;
+    case ftFloat:
+    case ftCurrency:
+    case ftBCD:
+    case ftFMTBcd:
+      return ckNumber;
+    case ftDate:
+    case ftTime:
+    case ftDateTime:
+      return ckDate;
+    default:
+      return ckText;
+  }
+}
+
+void TDAColumn::SetKind(TColumnKind value) {
+  static constexpr TFieldType types[] = {ftString, ftDateTime, ftInteger, ftLargeint, ftFloat};
+  FieldType = types[value];
+}
+
 // --- Settings
 
 void TDALoader::SetConnection(TCustomDAConnection* connection) {

@@ -5,6 +5,8 @@
 
 namespace tervak {
 
+enum TColumnKind : uint8_t { ckText, ckDate, ckInteger, ckLargeint, ckNumber };
+
 class TDAColumn : public TCollectionItem {
  public:
   using TCollectionItem::TCollectionItem;
@@ -12,6 +14,8 @@ class TDAColumn : public TCollectionItem {
 
   String Name;
   TFieldType FieldType = ftString;
+  TColumnKind GetKind() const;  // that the type belongs to
+  void SetKind(TColumnKind value);
 
  protected:
   void AssignTo(TPersistent& target) const override;

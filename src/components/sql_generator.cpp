@@ -228,10 +228,11 @@ String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
   if (code != lxSELECT) return {};
   const auto select = static_cast<size_t>(parser->CurrPos());
   if (parser->ToLexem({lxFROM}) != lxFROM) return {};
+  const auto from = static_cast<size_t>(parser->CurrPos()) - 4;
+  if (parser->ToLexem({lxUNION, lxMINUS}) != lcEnd) return {};  // their columns would no longer match
   String columns;
   for (TFieldDesc* field : fields) Separated(columns) += SelectColumn(*field);
-  return sql.substr(0, select) + u" " + columns + u" " +
-         sql.substr(static_cast<size_t>(parser->CurrPos()) - 4);
+  return sql.substr(0, select) + u" " + columns + u" " + sql.substr(from);
 }
 
 String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params) {

@@ -15,6 +15,8 @@ enum THashAlgorithm : uint8_t { haSHA256, haSHA512 };
 //
 // An encrypted value is longer than the plain one, and its column must have room for that: bytes grow by 39,
 // text becomes 4 characters for each 3 bytes of its UTF-8 form, and 52 more.
+//
+// Like every component it belongs to one thread, and so do the datasets that share it.
 class TCREncryptor : public TComponent {
  public:
   using TComponent::TComponent;

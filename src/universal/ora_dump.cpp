@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "runtime/hex.h"
 #include "universal/script.h"
 
 namespace tervak {
@@ -39,6 +40,25 @@ void TOraDump::AppendText(String& line, StringView text) const {
     }
     if (isLong) line += u")";
   }
+}
+
+// A PL/SQL block, whose literals take up to 32767 digits.
+String TOraDump::WithVariables(const String& insert, const std::vector<Bytes>& values) const {
+  constexpr size_t kPiece = 16000;
+  String declare = u"DECLARE\r\n", block = u"BEGIN\r\n";
+  for (size_t i = 0; i < values.size(); ++i) {
+    const String name = u"LONG" + IntToStr(i + 1);
+    declare += u"  " + name + u" BLOB;\r\n";
+    block += u"  DBMS_LOB.CREATETEMPORARY(" + name + u", TRUE);\r\n";
+    for (std::span<const uint8_t> rest = values[i]; !rest.empty();) {
+      const auto piece = rest.first(std::min(rest.size(), kPiece));
+      rest = rest.subspan(piece.size());
+      block += u"  DBMS_LOB.WRITEAPPEND(" + name + u", " + IntToStr(piece.size()) + u", HEXTORAW('";
+      AppendHex(block, piece);
+      block += u"'));\r\n";
+    }
+  }
+  return declare + block + u"  " + insert + u"\r\nEND;\r\n/";
 }
 
 // What no NUMBER can be needs the form of a BINARY_DOUBLE.

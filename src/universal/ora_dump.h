@@ -16,6 +16,8 @@ class TOraDump : public TDADump {
   // literal are put together from several.
   void AppendText(String& line, StringView text) const override;
   void AppendReal(String& line, double value) const override;
+  size_t LongestBytes() const override { return 2000; }
+  String WithVariables(const String& insert, const std::vector<Bytes>& values) const override;
 };
 
 }  // namespace tervak

@@ -18,6 +18,7 @@ class TUniSQLMonitor : public TCustomDASQLMonitor {
  protected:
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
+  // By which monitoring applications know these components.
   String GetProductName() const override { return u"Marbeq"; }
 };
 

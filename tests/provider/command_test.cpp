@@ -139,6 +139,12 @@ TEST(ParamDesc, ArraysAndNulls) {
   param.SetValue(Variant::Null());
   EXPECT_TRUE(param.GetNull());
 
+  Variant::Array none;
+  param.SetValueArr(&none);
+  EXPECT_TRUE(param.GetItemNull(0));
+  param.SetItemValue(0, 5);
+  EXPECT_EQ(param.GetItemValue(0), Variant(5));
+
   auto blob = NewShared<TBlob>();
   param.SetItemObject(0, blob.Get());
   param.SetItemObject(0, blob.Get());
@@ -161,7 +167,8 @@ TEST(ParamDesc, NothingSecretStaysInTheClear) {
   param.SetValueArr(&texts);
   EXPECT_EQ(param.GetItemValue(0), Variant(u"bcd"));
   EXPECT_TRUE(param.GetItemNull(1));
-  EXPECT_EQ(texts[0], Variant(u"abc"));  // the caller's own
+  EXPECT_EQ(texts[0], Variant(u"abc"));                                         // the caller's own
+  EXPECT_THROW(param.SetObject(NewShared<TVariantObject>().Get()), Exception);  // it would go as it is
 
   auto blob = NewShared<TBlob>();
   blob->SetAsAnsiString("abc");

@@ -67,5 +67,29 @@ TEST_F(TConnectionOperations, NextResults) {
   EXPECT_FALSE(Query.Service()->OpenNext());
 }
 
+// Components that are at work ask for the monitor, and it may end before they call it.
+TEST_F(TUniversalTest, AMonitorEndsWhileOthersWork) {
+  std::atomic<bool> stop = false;
+  std::atomic<int> heard = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([&] {
+      while (!stop) {
+        TCustomDASQLMonitor& monitor = TUniSQLMonitor::GetActiveMonitor();
+        std::this_thread::yield();
+        if (monitor.HasMonitor()) monitor.DBError(Exception(u"an error"));
+      }
+    });
+  for (int i = 0; i < 100; ++i) {
+    auto monitor = New<TUniSQLMonitor>();
+    monitor->SetOptions(0);
+    monitor->OnSQL = [&](const TObject*, const String&, TDATraceFlag) { ++heard; };
+    for (int told = heard, tries = 0; heard == told && tries < 1000; ++tries) std::this_thread::yield();
+  }
+  stop = true;
+  threads.clear();
+  EXPECT_GT(heard, 0);
+}
+
 }  // namespace
 }  // namespace tervak

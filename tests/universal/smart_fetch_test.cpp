@@ -111,7 +111,10 @@ TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   Query.SmartFetch.SetPrefetchedFields({});
   Query.SetSQL(u"select name from t");
   EXPECT_EQ(MessageOf([&] { Query.Open(); }), u"Key fields not found");
+  Query.SetSQL(u"select * from t union select * from t");
+  EXPECT_EQ(MessageOf([&] { Query.Open(); }), u"Only SELECT statement is allowed");
   Query.SmartFetch.SetEnabled(false);
+  Query.SetSQL(u"select name from t");
   Query.Open();
   EXPECT_EQ(Query.GetRecordCount(), 10);
 }

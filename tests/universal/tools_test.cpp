@@ -129,6 +129,32 @@ TEST_F(UniversalTools, ADumpKeepsEveryDigit) {
   }
 }
 
+TEST_F(UniversalTools, ADumpHasBlobsOfAnyLength) {
+  Run(u"create table files (id number, b blob, note varchar2(20))");
+  Query.SetSQL(u"select * from files");
+  Query.Open();
+  Bytes bytes(40000);
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i * i >> 3);
+  for (const size_t size : {2000, 2001, 40000}) {
+    Query.Append();
+    Query.FieldByName(u"ID").SetValue(static_cast<int>(size));
+    Query.FieldByName(u"B").SetValue(Bytes(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size)));
+    Query.FieldByName(u"NOTE").SetAsString(u"it's; / here");
+    Query.Post();
+  }
+  Made<TOraDump> dump;
+  dump.SetConnection(&Connection);
+  dump.TableNames.Add(u"files");
+  dump.Backup();
+  Run(u"delete from files");
+  dump.Restore();
+  Query.Refresh();
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+  for (Query.First(); !Query.Eof(); Query.Next())
+    EXPECT_EQ(Query.FieldByName(u"B").AsBytes(),
+              Bytes(bytes.begin(), bytes.begin() + Query.FieldByName(u"ID").AsInteger()));
+}
+
 TEST_F(UniversalTools, ALoaderAsksForRows) {
   Run(u"create table stock (id number(6), name varchar2(30), worth number)");
   Made<TUniLoader> loader;
