@@ -24,11 +24,16 @@ bool IsCharType(TDataTypeCode subType) {
          (subType >= dtFixedNChar && subType <= dtNWideString);
 }
 
-const TDateTimeFormat& TimeTextFormat(TDataTypeCode subType, int fractionDigits) {
+// Writes the text and its length into a record; `text` only lends its memory.
+void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String& text, uint8_t* value) {
   static const TDateTimeFormat formats[2][2] = {
       {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS TZH:TZM")},
       {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
-  return formats[fractionDigits > 0][subType == dtTimeStampTZ];
+  text.clear();
+  formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
+  Assert(text.size() <= field.Length, "The text of a time stamp is longer than its column");
+  Marshal::Write<uint16_t>(value, field.Offset - field.DataOffset, static_cast<uint16_t>(text.size()));
+  CopyBuffer(text.c_str(), value, 2 * text.size() + 2);
 }
 
 }  // namespace
@@ -359,15 +364,9 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
       });
       break;
     case TFetchColumn::TimeText: {
-      const TDateTimeFormat& format = TimeTextFormat(field.SubDataType(), column.Field->DBScale);
       String text;
       forValues([&](uint8_t* value, uint8_t*, int row) {
-        text.clear();
-        format.AppendText(FTimes[static_cast<size_t>(column.Times + row)]->Value(), column.Field->DBScale,
-                          text);
-        const size_t length = std::min<size_t>(text.size(), field.Length);
-        Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
-        CopyBuffer(text.c_str(), value, 2 * length + 2);
+        WriteTimeText(*column.Field, FTimes[static_cast<size_t>(column.Times + row)]->Value(), text, value);
       });
       break;
     }

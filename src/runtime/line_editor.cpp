@@ -13,6 +13,18 @@ namespace {
 
 constexpr int kHistoryLines = 1000;
 
+constexpr const char* kKeys[][2] = {
+    {"^I", "ed-insert"},  // pasted text keeps its tabs
+    {"^R", "em-inc-search-prev"},
+    {"\\e[1~", "ed-move-to-beg"},  // Home and End of some terminals
+    {"\\e[4~", "ed-move-to-end"},
+    {"\\e[1;5C", "em-next-word"},  // with Ctrl
+    {"\\e[1;5D", "ed-prev-word"},
+    {"\\e[2~", "ed-ignore"},  // Insert, Page Up, Page Down: their ends are not text
+    {"\\e[5~", "ed-ignore"},
+    {"\\e[6~", "ed-ignore"},
+};
+
 TLineEditor& Self(EditLine* editor) {
   void* self = nullptr;
   ::el_get(editor, EL_CLIENTDATA, &self);
@@ -34,8 +46,7 @@ TLineEditor::TLineEditor(TNextByte nextByte) : FNextByte(std::move(nextByte)) {
   ::el_set(FEditor, EL_HIST, ::history, FHistory);
   ::el_set(FEditor, EL_PROMPT, &GetPrompt);
   ::el_set(FEditor, EL_GETCFN, &GetChar);
-  ::el_set(FEditor, EL_BIND, "^I", "ed-insert", nullptr);  // pasted text keeps its tabs
-  ::el_set(FEditor, EL_BIND, "^R", "em-inc-search-prev", nullptr);
+  for (const auto& [key, command] : kKeys) ::el_set(FEditor, EL_BIND, key, command, nullptr);
   ::el_set(FEditor, EL_SETTY, "-x", "-icanon", "-echo", nullptr);
   FBeforeRead = [this](bool interrupted) {
     SetTerminalModes(FModes);
