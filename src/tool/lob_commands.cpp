@@ -54,6 +54,7 @@ void ExportLobs(TCommand& command, const TTaskParams& params, TDataOperator& dat
   const String root = folder;
   TBlobField* lob = dynamic_cast<TBlobField*>(query.Fields()[0]);
   if (!lob) throw EDatabaseError(params.Value(u"lobfield") + u" is not a large-object column.");
+  TResultColumn column = GetResultColumns(query)[0];
   TDots dots(total);
   int64_t read = 0, written = 0;
   for (; !query.Eof() && (total == 0 || read < total); query.Next()) {
@@ -66,8 +67,18 @@ void ExportLobs(TCommand& command, const TTaskParams& params, TDataOperator& dat
       const String name = nameField.empty() ? IntToStr(read) : SafeFileName(query.Fields()[1]->AsString());
       const String extension =
           extField.empty() ? params.Value(u"fileext") : query.Fields()[nameField.empty() ? 1 : 2]->AsString();
-      lob->SaveToFile(folder + u"/" + name + (extension.empty() ? String() : u"." + SafeFileName(extension)));
-      ForgetLob(*lob);
+      const String path =
+          folder + u"/" + name + (extension.empty() ? String() : u"." + SafeFileName(extension));
+      if (column.IsClob()) {
+        TFileStream file(path, TFileMode::Create);
+        column.ReadPieces([&](StringView piece) {
+          const AnsiString bytes = WideToAnsi(piece);
+          file.WriteExact(bytes.data(), bytes.size());
+        });
+      } else {
+        lob->SaveToFile(path);
+        ForgetLob(*lob);
+      }
       ++written;
     }
     dots.Step(read);

@@ -69,7 +69,7 @@ void TResultColumn::ReadText(String& into) {
       const bool single = FForm == TForm::Single;
       if (!std::isfinite(value)) return;
       into = FloatToStr(value, single ? 7 : 15);
-      const double shown = StrToFloat(into);
+      const double shown = TryStrToFloat(into).value_or(0);  // rounded up, the largest ones are none
       if (single ? static_cast<float>(shown) != static_cast<float>(value) : shown != value)
         into = FloatToStr(value, single ? 9 : 17);
       return;

@@ -3,6 +3,7 @@
 #include <unicode/utf8.h>
 
 #include <cmath>
+#include <cstring>
 
 #include "runtime/datetime.h"
 #include "runtime/numbers.h"
@@ -123,7 +124,11 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
       FFields.push_back(AnsiView(FUnquoted).substr(start));
     } else {
       const char* const start = at;
-      while (at < end && !is(FDelimiter)) ++at;
+      for (;; ++at) {
+        const void* const found = std::memchr(at, FDelimiter[0], static_cast<size_t>(end - at));
+        at = found ? static_cast<const char*>(found) : end;
+        if (at == end || is(FDelimiter)) break;  // other characters may share its first byte
+      }
       FFields.emplace_back(start, at);
     }
     skip();

@@ -149,7 +149,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " timestamp '2024-02-29 13:14:15.123456 +02:00', interval '1-2' year to month,"
       " interval '3 04:05:06.789' day to second, 'a, \"clob\"' || chr(13) || chr(10) || chr(10) || 'of "
       "lines')");
-  Server.Execute("insert into a (id, n, v) values (2, -0.00001, '(null')");
+  Server.Execute("insert into a (id, n, v, f) values (2, -0.00001, '(null', 1.7976931348623157e308d)");
   for (const AnsiString formats :
        {"", " dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"DD.MM.YYYY HH24:MI:SS.FF9 TZH:TZM\""}) {
     Server.Execute("delete from b");
