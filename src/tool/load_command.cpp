@@ -3,11 +3,11 @@
 #include <optional>
 
 #include "runtime/console.h"
-#include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
+#include "tool/load_statement.h"
 #include "tool/task.h"
 
 namespace tervak {
@@ -23,46 +23,6 @@ enum class TLoadType { Append, Replace, Update };
 constexpr int kBatchLines = 500;
 constexpr size_t kBatchBytes = 8 << 20;
 
-// How long the values of a batch may be, by the type of their column. A line with a longer one goes alone, and
-// that value as a large object where the column takes one. Binary values come as hexadecimal text.
-struct TLongValues {
-  StringView ColumnType;
-  size_t InBatch;  // bytes of the text
-  TFieldType Alone;
-};
-constexpr TLongValues kLongValues[] = {{u"CLOB", 32767, ftOraClob}, {u"NCLOB", 32767, ftOraClob},
-                                       {u"LONG", 32767, ftMemo},    {u"BLOB", 4000, ftOraBlob},
-                                       {u"LONG RAW", 4000, ftBlob}, {u"", 4000, ftString}};
-
-const TLongValues& LongValuesOf(const String& columnType) {
-  for (const TLongValues& row : kLongValues)
-    if (row.ColumnType == columnType) return row;
-  return *std::prev(std::end(kLongValues));
-}
-
-// How the file writes the times of a column that has no format. Unload writes 2024-01-31[ 13:14:15[.123]], with
-// " +02:00" behind it where the column has a zone; what does not look so is left to the server.
-enum class TTimeForm { Servers, Unloaded, UnloadedWithZone };
-
-TTimeForm TimeFormOf(AnsiView text) {
-  constexpr AnsiView model = "0000-00-00";
-  for (size_t i = 0; i < model.size(); ++i)
-    if (i >= text.size() || (model[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9'))
-      return TTimeForm::Servers;
-  text.remove_prefix(model.size());
-  if (!text.empty() && text[0] != ' ') return TTimeForm::Servers;
-  return text.find_first_of("+-") == AnsiView::npos ? TTimeForm::Unloaded : TTimeForm::UnloadedWithZone;
-}
-
-Bytes BytesFromHex(AnsiView text) {
-  const auto isDigit = [](char c) { return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'f'); };
-  if (text.size() % 2 || !std::all_of(text.begin(), text.end(), isDigit))
-    throw Exception(u"The value of a binary column is not hexadecimal text.");
-  Bytes bytes(text.size() / 2);
-  HexToBin(text, bytes.data(), bytes.size());
-  return bytes;
-}
-
 // Loads the lines of a text file into a table through one prepared statement.
 //
 // Lines are sent in batches. The server stops at the first line that it refuses; that line is put aside and
@@ -71,19 +31,16 @@ class TSqlLoader {
  public:
   TSqlLoader(TCommand& command, const TTaskParams& params)
       : FCommand(command),
-        FTable(FData.TableName(params.Value(u"table"), params.Value(u"schema"))),
+        FStatement(params),
         FSplitter(FirstCharacter(DelimiterText(params.Value(u"delimiter"))),
                   FirstCharacter(QuoteText(params.Value(u"quote")))) {
     const String type = params.Lower(u"loadtype");
     FLoadType = type == u"update"    ? TLoadType::Update
                 : type == u"replace" ? TLoadType::Replace
                                      : TLoadType::Append;
-    FUpdateKey = params.Value(u"updatekey");
     FHeader = params.Yes(u"header");
     FDataFile = params.Value(u"datafile");
     FBadFile = params.Value(u"badfile");
-    FDateFormat = params.Value(u"dateformat");
-    FTimestampFormat = params.Value(u"timestampformat");
     String null = params.Value(u"nullif");
     if (null.empty()) null = u"(null)";
     if (AnsiSameText(null, u"blanks")) null.clear();
@@ -97,27 +54,12 @@ class TSqlLoader {
   bool Run();
 
  private:
-  struct TColumn {
-    TDataOperator::TColumnType Known;  // its type is "" when the dictionary does not tell
-    String Sql;                        // the name in statements
-    String Bind;                       // the name of its parameter
-    TLongValues Long;
-    bool GuessTime;  // it holds times, and no format is given
-    TTimeForm TimeForm = TTimeForm::Servers;
-    size_t Room = 32;  // bytes that a value has in the batch
-    TDAParam* Param = nullptr;
-  };
-
   static AnsiString FirstCharacter(const String& text) {
     const bool pair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800;
     return WideToAnsi(text.substr(0, pair ? 2 : 1));
   }
 
-  void ReadColumns();
-  String TableSql() const { return FTable.Sql(FData.Connection.Username()); }
-  String ValueSql(const TColumn& column) const;
-  String InsertSql() const;
-  String UpdateSql() const;
+  void ChooseColumns();
   void Prepare();
 
   bool LoadLines();
@@ -127,8 +69,7 @@ class TSqlLoader {
   void SendBatch();
   void SendAlone(AnsiView line);
   void Commit();
-  // "" for what stands for a null
-  AnsiView ValueOf(AnsiView field) const {
+  AnsiView ValueOf(AnsiView field) const {  // "" for what stands for a null
     return field == FNullText || field == FNullTextLower ? AnsiView() : field;
   }
 
@@ -139,15 +80,16 @@ class TSqlLoader {
 
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
-  TTableName FTable;
+  TLoadStatement FStatement;
   TLoadType FLoadType;
   TLineSplitter FSplitter;
   bool FHeader;
-  String FDataFile, FBadFile, FUpdateKey, FDateFormat, FTimestampFormat;
+  String FDataFile, FBadFile;
   AnsiString FNullText, FNullTextLower;
   int FMaxErrors, FBuffer;
 
-  std::vector<TColumn> FColumns;
+  std::vector<TLoadColumn>& FColumns = FStatement.Columns;
+  std::vector<TDAParam*> FParams;  // of the columns
   String FSql;
   int FBatchSize;
   std::vector<AnsiView> FBatch;  // the lines that wait in the parameters
@@ -161,89 +103,29 @@ class TSqlLoader {
   bool FCommitting = false;
 };
 
-// --- Statements
-
-void TSqlLoader::ReadColumns() {
-  const std::vector<TDataOperator::TColumnType> known = FData.GetColumnTypes(FTable);
-  const auto add = [&](const TDataOperator::TColumnType& column, const String& sql) {
-    const String bind = sql == column.Name ? sql : Format(u"P%d", FColumns.size() + 1);
-    const bool isTime = column.Type == u"DATE" || column.IsTimeStamp();
-    const bool hasModel = !column.TimeModel(FDateFormat, FTimestampFormat).empty();
-    FColumns.push_back({column, sql, bind, LongValuesOf(column.Type), isTime && !hasModel});
-  };
-  if (!FHeader) {
-    for (auto& column : known) add(column, SqlName(column.Name));
-    if (known.empty()) throw EDatabaseError(u"Table " + FTable.Sql() + u" has no columns that you can see.");
-    return;
-  }
+void TSqlLoader::ChooseColumns() {
+  if (!FHeader) return FStatement.ChooseColumns(nullptr);
   const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
   const AnsiString line = header.empty() ? AnsiString() : WideToAnsi(header[0]);
-  for (const AnsiView field : FSplitter.Split(line)) {
-    const String name = AnsiToWide(field);
-    auto found =
-        std::find_if(known.begin(), known.end(), [&](auto& k) { return AnsiSameText(k.Name, name); });
-    if (found == known.end() && !known.empty())
-      throw EDatabaseError(u"Table " + FTable.Sql() + u" has no column \"" + name + u"\".");
-    const bool special = found != known.end() && SqlName(found->Name) != found->Name;
-    add({name, found == known.end() ? String() : found->Type},
-        special ? SqlName(found->Name) : SqlIdentifier(name));
-  }
-  if (FColumns.empty()) throw Exception(u"The first line of the file holds no column names.");
-}
-
-String TSqlLoader::ValueSql(const TColumn& column) const {
-  const String bind = u":" + column.Bind;
-  const bool isDate = column.Known.Type == u"DATE";
-  String model = column.Known.TimeModel(FDateFormat, FTimestampFormat);
-  bool zone = column.Known.HasZone();
-  if (model.empty() && column.TimeForm != TTimeForm::Servers) {
-    zone = column.TimeForm == TTimeForm::UnloadedWithZone;
-    model = isDate ? u"YYYY-MM-DD HH24:MI:SS" : u"YYYY-MM-DD HH24:MI:SS.FF";
-    if (zone) model += u" TZH:TZM";
-  }
-  if (model.empty()) return bind;
-  return (isDate ? u"to_date("
-          : zone ? u"to_timestamp_tz("
-                 : u"to_timestamp(") +
-         bind + u"," + SqlLiteral(model) + u")";
-}
-
-String TSqlLoader::InsertSql() const {
-  String names, values;
-  for (const TColumn& column : FColumns) {
-    if (!names.empty()) names += u',', values += u',';
-    names += column.Sql;
-    values += ValueSql(column);
-  }
-  return u"insert into " + TableSql() + u" (" + names + u") \r\n  Values (" + values + u") ";
-}
-
-// Every line takes the place of the rows that carry its key.
-String TSqlLoader::UpdateSql() const {
-  for (const TColumn& column : FColumns)
-    if (AnsiSameText(column.Known.Name, FUpdateKey))
-      return u"begin \r\ndelete from " + TableSql() + u" where " + column.Sql + u"=" + ValueSql(column) +
-             u";\r\n" + InsertSql() + u";\r\nend;";
-  throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
+  FStatement.ChooseColumns(&FSplitter.Split(line));
 }
 
 void TSqlLoader::Prepare() {
   TUniQuery& query = FData.Query;
   query.Close();
   query.SetAutoCommit(false);  // else a batch that fails takes all of its lines back
-  FSql = FLoadType == TLoadType::Update ? UpdateSql() : InsertSql();
+  FSql = FStatement.Sql();
   query.SetSQL(FSql);
   query.Prepare();
   FBatch.resize(static_cast<size_t>(FBatchSize));
-  for (TColumn& column : FColumns) {
-    column.Param = &query.ParamByName(column.Bind);
-    column.Param->SetAsAnsiString({});
-    column.Param->ParamType = ptInput;
-    column.Param->SetArraySize(FBatchSize);
+  FParams.clear();
+  for (const TLoadColumn& column : FColumns) {
+    TDAParam& param = *FParams.emplace_back(&query.ParamByName(column.Bind));
+    param.SetAsAnsiString({});
+    param.ParamType = ptInput;
+    param.SetArraySize(FBatchSize);
   }
 }
-
-// --- The load
 
 void TSqlLoader::Commit() {
   FCommitting = true;
@@ -284,7 +166,7 @@ bool TSqlLoader::Run() {
 // The rows of a table that is replaced go in the transaction of the first new ones, so that a load that
 // brings nothing in leaves them.
 bool TSqlLoader::LoadLines() {
-  ReadColumns();
+  ChooseColumns();
   TBlockTextReader reader(FDataFile, TFileEncoding::Ansi);
   reader.BeforeRead = [&] { SendBatch(); };
   if (std::error_code none; std::filesystem::is_regular_file(ToUtf8(FBadFile), none))  // no device
@@ -292,7 +174,7 @@ bool TSqlLoader::LoadLines() {
   const int skipped = FHeader ? 1 : 0;
   FProgress.emplace(GetFileLineCount(FDataFile).LineCount - skipped);
   FData.Connection.StartTransaction();
-  if (FLoadType == TLoadType::Replace) FData.Run(u"delete from " + TableSql());
+  if (FLoadType == TLoadType::Replace) FData.Run(FStatement.DeleteAllSql());
   Prepare();
 
   AnsiView line;
@@ -313,13 +195,11 @@ bool TSqlLoader::LoadLines() {
   if (!complete) Report(u"Maxinum error count exceeded.");
   FProgress->Finish(complete ? FLineNo : tried);
   const bool nothing = FInserted == 0 && FErrors > 0;
-  if (FLoadType == TLoadType::Replace && nothing) {
-    FCommand.Log(u"No record could be loaded; the table is as it was.");
-    return false;
-  }
-  Commit();
+  const bool keepsOld = FLoadType == TLoadType::Replace && nothing;
+  if (!keepsOld) Commit();
   FCommand.Log(Format(u"%d records", tried));
   if (FErrors > 0) FCommand.Log(Format(u"%d of them rejected", FErrors));
+  if (keepsOld) FCommand.Log(u"No record could be loaded; the table is as it was.");
   return complete && !nothing;
 }
 
@@ -336,22 +216,19 @@ void TSqlLoader::Add(AnsiView line) {
   const std::vector<AnsiView>& fields = FSplitter.Fields();
   bool grown = false, changed = false, alone = false;
   for (size_t i = 0; i < FColumns.size(); ++i) {
-    TColumn& column = FColumns[i];
+    TLoadColumn& column = FColumns[i];
     const AnsiView value = ValueOf(fields[i]);
-    if (value.size() > column.Long.InBatch) {
+    if (value.size() > column.LongestInBatch) {
       alone = true;
     } else if (value.size() > column.Room) {
-      column.Room = std::min(std::bit_ceil(value.size()), column.Long.InBatch);
+      column.Room = std::min(std::bit_ceil(value.size()), column.LongestInBatch);
       grown = true;
     }
-    if (!column.GuessTime || value.empty()) continue;
-    const TTimeForm form = TimeFormOf(value);
-    changed |= form != column.TimeForm;
-    column.TimeForm = form;
+    changed |= !column.Suits(value);
   }
   if (grown) {
     size_t bytes = 0;
-    for (const TColumn& column : FColumns) bytes += column.Room;
+    for (const TLoadColumn& column : FColumns) bytes += column.Room;
     const int most = static_cast<int>(std::max<size_t>(kBatchBytes / bytes, 1));
     changed |= most < FBatchSize;
     FBatchSize = std::min(FBatchSize, most);
@@ -361,7 +238,7 @@ void TSqlLoader::Add(AnsiView line) {
   if (changed) Prepare();
   if (alone) return SendAlone(line);
   for (size_t i = 0; i < FColumns.size(); ++i)
-    FColumns[i].Param->Values(FWaiting).SetAsAnsiString(ValueOf(fields[i]));
+    FParams[i]->Values(FWaiting).SetAsAnsiString(ValueOf(fields[i]));
   FBatch[static_cast<size_t>(FWaiting++)] = line;
   if (FWaiting == FBatchSize) SendBatch();
 }
@@ -386,7 +263,7 @@ bool TSqlLoader::IsFaulty(AnsiView line) {
 void TSqlLoader::SendBatch() {
   const int lines = std::exchange(FWaiting, 0);
   if (lines == 0) return;
-  for (TColumn& column : FColumns) column.Param->Size = static_cast<int>(column.Room);
+  for (size_t i = 0; i < FColumns.size(); ++i) FParams[i]->Size = static_cast<int>(FColumns[i].Room);
   for (int next = 0; next < lines && !TooManyErrors();) {
     try {
       FData.Query.ExecuteIters(lines - next, next);
@@ -411,25 +288,15 @@ void TSqlLoader::SendAlone(AnsiView line) {
     FAlone.SetSQL(FAloneSql = FSql);
   }
   try {
-    for (size_t i = 0; i < FColumns.size(); ++i) {
-      const TColumn& column = FColumns[i];
-      const AnsiView value = ValueOf(FSplitter.Fields()[i]);
-      const TFieldType type = value.size() > column.Long.InBatch ? column.Long.Alone : ftString;
-      TDAParam& param = FAlone.ParamByName(column.Bind);
-      param.ParamType = ptInput;
-      param.SetDataType(type);
-      if (type == ftBlob || type == ftOraBlob)
-        param.SetAsBytes(BytesFromHex(value));
-      else
-        param.SetAsAnsiString(value);
-    }
+    for (size_t i = 0; i < FColumns.size(); ++i)
+      FColumns[i].Put(ValueOf(FSplitter.Fields()[i]), FAlone.ParamByName(FColumns[i].Bind));
     FAlone.Execute();
     ++FInserted;
   } catch (const Exception& e) {
     if (!FData.Connected()) throw;
     Reject(line, e.Message());
   }
-  for (const TColumn& column : FColumns) FAlone.ParamByName(column.Bind).Clear();
+  for (const TLoadColumn& column : FColumns) FAlone.ParamByName(column.Bind).Clear();
   FProgress->Step(FLineNo);
 }
 

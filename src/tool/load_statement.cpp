@@ -1,0 +1,132 @@
+#include "tool/load_statement.h"
+
+#include "runtime/hex.h"
+
+namespace tervak {
+namespace {
+
+struct TLongValues {
+  StringView ColumnType;
+  size_t InBatch;
+  TFieldType Type;
+};
+constexpr TLongValues kLongValues[] = {{u"CLOB", 32767, ftOraClob}, {u"NCLOB", 32767, ftOraClob},
+                                       {u"LONG", 32767, ftMemo},    {u"BLOB", 4000, ftOraBlob},
+                                       {u"LONG RAW", 4000, ftBlob}, {u"", 4000, ftString}};
+
+const TLongValues& LongValuesOf(const String& columnType) {
+  for (const TLongValues& row : kLongValues)
+    if (row.ColumnType == columnType) return row;
+  return *std::prev(std::end(kLongValues));
+}
+
+TTimeForm TimeFormOf(AnsiView text) {
+  constexpr AnsiView date = "0000-00-00";
+  for (size_t i = 0; i < date.size(); ++i)
+    if (i >= text.size() || (date[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9'))
+      return TTimeForm::Servers;
+  text.remove_prefix(date.size());
+  if (!text.empty() && text[0] != ' ') return TTimeForm::Servers;
+  return text.find_first_of("+-") == AnsiView::npos ? TTimeForm::Unloaded : TTimeForm::UnloadedWithZone;
+}
+
+Bytes BytesFromHex(AnsiView text) {
+  const auto isDigit = [](char c) { return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'f'); };
+  if (text.size() % 2 || !std::all_of(text.begin(), text.end(), isDigit))
+    throw Exception(u"The value of a binary column is not hexadecimal text.");
+  Bytes bytes(text.size() / 2);
+  HexToBin(text, bytes.data(), bytes.size());
+  return bytes;
+}
+
+}  // namespace
+
+bool TLoadColumn::Suits(AnsiView value) {
+  if (!GuessTimeForm || value.empty()) return true;
+  const TTimeForm form = TimeFormOf(value);
+  return std::exchange(TimeForm, form) == form;
+}
+
+void TLoadColumn::Put(AnsiView value, TDAParam& param) const {
+  const TFieldType type = value.size() > LongestInBatch ? LongType : ftString;
+  param.ParamType = ptInput;
+  param.SetDataType(type);
+  if (type == ftBlob || type == ftOraBlob)
+    param.SetAsBytes(BytesFromHex(value));
+  else
+    param.SetAsAnsiString(value);
+}
+
+TLoadStatement::TLoadStatement(const TTaskParams& params)
+    : FTable(TDataOperator::GetInstance().TableName(params.Value(u"table"), params.Value(u"schema"))),
+      FTableSql(FTable.Sql(TDataOperator::GetInstance().Connection.Username())),
+      FDateFormat(params.Value(u"dateformat")),
+      FTimestampFormat(params.Value(u"timestampformat")) {
+  if (params.Lower(u"loadtype") == u"update") FUpdateKey = params.Value(u"updatekey");
+}
+
+void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
+  using TKnown = TDataOperator::TColumnType;
+  const std::vector<TKnown> known = TDataOperator::GetInstance().GetColumnTypes(FTable);
+  if (!names && known.empty())
+    throw EDatabaseError(u"Table " + FTable.Sql() + u" has no columns that you can see.");
+  if (names && names->empty()) throw Exception(u"The first line of the file holds no column names.");
+
+  const auto add = [&](const TKnown& column, const String& sql) {
+    const TLongValues& longValues = LongValuesOf(column.Type);
+    const bool isTime = column.Type == u"DATE" || column.IsTimeStamp();
+    const bool hasModel = !column.TimeModel(FDateFormat, FTimestampFormat).empty();
+    Columns.push_back({column.Name, column.Type, sql,
+                       sql == column.Name ? sql : Format(u"P%d", Columns.size() + 1), longValues.InBatch,
+                       longValues.Type, isTime && !hasModel});
+  };
+  if (!names) {
+    for (const TKnown& column : known) add(column, SqlName(column.Name));
+    return;
+  }
+  for (const AnsiView typed : *names) {
+    const String name = AnsiToWide(typed);
+    auto found = std::find_if(known.begin(), known.end(), [&](auto& k) { return k.Name == name; });
+    if (found == known.end())
+      found = std::find_if(known.begin(), known.end(), [&](auto& k) { return AnsiSameText(k.Name, name); });
+    if (found == known.end() && !known.empty())
+      throw EDatabaseError(u"Table " + FTable.Sql() + u" has no column \"" + name + u"\".");
+    const bool special = found != known.end() && SqlName(found->Name) != found->Name;
+    add({name, found == known.end() ? String() : found->Type},
+        special ? SqlName(found->Name) : SqlIdentifier(name));
+  }
+}
+
+String TLoadStatement::ValueSql(const TLoadColumn& column) const {
+  const TDataOperator::TColumnType type{column.Name, column.Type};
+  const String bind = u":" + column.Bind;
+  const bool isDate = column.Type == u"DATE";
+  String model = type.TimeModel(FDateFormat, FTimestampFormat);
+  bool zone = type.HasZone();
+  if (model.empty() && column.TimeForm != TTimeForm::Servers) {
+    zone = column.TimeForm == TTimeForm::UnloadedWithZone;
+    model = isDate ? u"YYYY-MM-DD HH24:MI:SS" : u"YYYY-MM-DD HH24:MI:SS.FF";
+    if (zone) model += u" TZH:TZM";
+  }
+  if (model.empty()) return bind;
+  const StringView function = isDate ? u"to_date(" : zone ? u"to_timestamp_tz(" : u"to_timestamp(";
+  return String(function) + bind + u"," + SqlLiteral(model) + u")";
+}
+
+String TLoadStatement::Sql() const {
+  String names, values, key;
+  for (const TLoadColumn& column : Columns) {
+    const String value = ValueSql(column);
+    if (!names.empty()) names += u',', values += u',';
+    names += column.Sql;
+    values += value;
+    if (!FUpdateKey.empty() && AnsiSameText(column.Name, FUpdateKey)) key = column.Sql + u"=" + value;
+  }
+  const String insert = u"insert into " + FTableSql + u" (" + names + u") \r\n  Values (" + values + u") ";
+  if (FUpdateKey.empty()) return insert;
+  if (key.empty())
+    throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
+  return u"begin \r\n" + DeleteAllSql() + u" where " + key + u";\r\n" + insert + u";\r\nend;";
+}
+
+}  // namespace tervak

@@ -1,0 +1,50 @@
+// The statement that loads lines of text into a table: the columns that they fill, and how SQL makes a value of
+// the text of each.
+#pragma once
+
+#include "components/params.h"
+#include "tool/data_operator.h"
+#include "tool/task.h"
+
+namespace tervak {
+
+// How the file writes the times of a column that has no format. Unload writes 2024-01-31[ 13:14:15[.123]], with
+// " +02:00" behind it where the column has a zone; what does not look so is left to the server.
+enum class TTimeForm { Servers, Unloaded, UnloadedWithZone };
+
+struct TLoadColumn {
+  String Name, Type;  // as in the dictionary; the type is "" when that does not tell
+  String Sql, Bind;   // the column and its parameter in statements
+  // Bytes that a value of a batch may have. A line with a longer one goes alone, and the parameter of that value
+  // has then the type LongType; what is binary comes as hexadecimal text.
+  size_t LongestInBatch;
+  TFieldType LongType;
+  bool GuessTimeForm;  // it holds times, and no format is given
+  TTimeForm TimeForm = TTimeForm::Servers;
+  size_t Room = 32;  // bytes that its values have in the present batch
+
+  // False when the statement must change for the value, which it then does at the next call of Sql().
+  bool Suits(AnsiView value);
+  void Put(AnsiView value, TDAParam& param) const;  // a line that goes alone
+};
+
+class TLoadStatement {
+ public:
+  explicit TLoadStatement(const TTaskParams& params);
+
+  // The columns with these names, or all of the table.
+  void ChooseColumns(const std::vector<AnsiView>* names);
+  std::vector<TLoadColumn> Columns;
+
+  // An insert; with an update key a block that first deletes the rows which carry the line's key.
+  String Sql() const;
+  String DeleteAllSql() const { return u"delete from " + FTableSql; }
+
+ private:
+  String ValueSql(const TLoadColumn& column) const;
+
+  TTableName FTable;
+  String FTableSql, FUpdateKey, FDateFormat, FTimestampFormat;
+};
+
+}  // namespace tervak
