@@ -30,28 +30,22 @@ constexpr StringView kColumnsQuery =
     u" from all_tab_columns"
     u" where TABLE_NAME=";
 
-}  // namespace
-
 // At the prompt the table follows the word; on the program's command line it is the parameter desc.
-void TEnhanceCmd::Execute(const String& text) {
-  TStringList params;
-  for (const String& token : SplitTokens(text)) params.Add(token);
-  String typed = Trim(params.Value(u"desc"));
-  const String file = Trim(params.Value(u"datafile"));
-  if (typed.empty()) {
-    const String lower = AnsiLowerCase(text);
-    const size_t word = StartsWith(lower, u"describe") ? 8 : StartsWith(lower, u"desc") ? 4 : text.size();
-    typed = Trim(StringView(text).substr(word));
-  }
-  if (typed.empty()) return Log(u"not support: " + text);
+String TypedTable(const String& text, const TStringList& params) {
+  const String typed = Trim(params.Value(u"desc"));
+  if (!typed.empty()) return typed;
+  const String lower = AnsiLowerCase(text);
+  const size_t word = StartsWith(lower, u"describe") ? 8 : StartsWith(lower, u"desc") ? 4 : text.size();
+  return Trim(StringView(text).substr(word));
+}
 
-  TDataOperator& data = TDataOperator::GetInstance();
-  if (!data.Connected()) return Log(u"please logon before execute command.");
-  const TTableName table = data.TableName(typed, data.Connection.SpecificOptions.GetValue(u"Schema"));
-  data.Run(String(kColumnsQuery) + SqlLiteral(table.DictionaryTable()) + u" and OWNER=" +
-           SqlLiteral(table.DictionaryOwner()) + u" order by 1");
+struct TListing {
+  String Text;
+  int Rows = 0;
+};
 
-  std::vector<TResultColumn> columns = GetResultColumns(data.Query);
+TListing ListColumns(TUniQuery& query) {
+  std::vector<TResultColumn> columns = GetResultColumns(query);
   auto width = [](const TResultColumn& column) {
     return column.Name() == u"TYPE" ? size_t{30} : std::max<size_t>(column.Size(), column.Name().size());
   };
@@ -59,31 +53,48 @@ void TEnhanceCmd::Execute(const String& text) {
     line += value;
     line.append(std::max(width, value.size()) - value.size() + 1, u' ');
   };
-  String listing, dashes, value;
+  TListing listing;
+  String dashes, value;
   for (TResultColumn& column : columns) {
-    pad(listing, column.Name(), width(column));
+    pad(listing.Text, column.Name(), width(column));
     dashes.append(width(column), u'-') += u' ';
   }
-  listing += u"\r\n" + dashes + u"\r\n";
-  int rows = 0;
-  for (; !data.Query.Eof(); data.Query.Next(), ++rows) {
+  listing.Text += u"\r\n" + dashes + u"\r\n";
+  for (; !query.Eof(); query.Next(), ++listing.Rows) {
     for (TResultColumn& column : columns) {
       column.ReadText(value);
-      pad(listing, value, width(column));
+      pad(listing.Text, value, width(column));
     }
-    listing += u"\r\n";
+    listing.Text += u"\r\n";
   }
-  Log(listing);
-  if (!file.empty()) {
+  return listing;
+}
+
+}  // namespace
+
+void TEnhanceCmd::Execute(const String& text) {
+  TStringList params;
+  for (const String& token : SplitTokens(text)) params.Add(token);
+  const String typed = TypedTable(text, params);
+  if (typed.empty()) return Log(u"not support: " + text);
+
+  TDataOperator& data = TDataOperator::GetInstance();
+  if (!data.Connected()) return Log(u"please logon before execute command.");
+  const TTableName table = data.TableName(typed, data.Connection.SpecificOptions.GetValue(u"Schema"));
+  data.Run(String(kColumnsQuery) + SqlLiteral(table.DictionaryTable()) + u" and OWNER=" +
+           SqlLiteral(table.DictionaryOwner()) + u" order by 1");
+  const TListing listing = ListColumns(data.Query);
+  Log(listing.Text);
+  if (const String file = Trim(params.Value(u"datafile")); !file.empty()) {
     try {
       TStringList lines;
-      lines.SetText(listing);
+      lines.SetText(listing.Text);
       lines.SaveToFile(file);
     } catch (const Exception& e) {
       Log(e.Message());
     }
   }
-  Log(Format(u"%d rows selected", rows));
+  Log(Format(u"%d rows selected", listing.Rows));
 }
 
 }  // namespace tervak

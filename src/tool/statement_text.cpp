@@ -33,7 +33,9 @@ bool BeginsWithWord(StringView lower, StringView word) {
 TStatementText::TState TStatementText::Add(StringView line) {
   const String trimmed = Trim(line);
   const bool first = CodeOf(FText).empty();
-  if (first && trimmed == u"/") {
+  const String lower = AnsiLowerCase(trimmed);
+  const bool remark = BeginsWithWord(lower, u"rem") || BeginsWithWord(lower, u"remark");
+  if (first && (remark || trimmed == u"/")) {
     Clear();
     return TState::Empty;
   }

@@ -2,7 +2,8 @@
 //
 // A block, and a unit of PL/SQL that CREATE makes, holds ";" itself: it ends with "/" behind its last ";", or
 // at once when it is whole on its first line. Everything else ends with a line that ends with ";", every other
-// CREATE also with one that ends with "/". A line that is only "/" ends whatever is there.
+// CREATE also with one that ends with "/". A line that is only "/" ends whatever is there. In front of a
+// statement, lines that begin with REM are left out, as in scripts.
 #pragma once
 
 #include "runtime/types.h"

@@ -62,6 +62,7 @@ TEST_F(PromptTest, GathersLinesUntilTheTerminator) {
        {"create or replace", "function f return int is", "n int;", "begin", "n := 4 /", "2;", "end;", "/"},
        1},
       {"comments before a procedure", {"-- it's new;", "/* ; */", "create procedure p is", "n int;", "/"}, 1},
+      {"a remark", {"REM it; is", "declare", "n int;", "begin null; end;", "/"}, 1},
       {"only a comment", {"-- nothing;", "/", "select 1 from dual;"}, 1},
       {"exit in any case", {"EXIT", "select 1 from dual;"}, 0},
       {"exit in the middle", {"select 1", "exit;", "select 1 from dual;"}, 0},
