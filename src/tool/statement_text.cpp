@@ -33,9 +33,10 @@ bool BeginsWithWord(StringView lower, StringView word) {
 TStatementText::TState TStatementText::Add(StringView line) {
   const String trimmed = Trim(line);
   const bool first = CodeOf(FText).empty();
+  const bool inComment = first && CodeOf(FText + u'x').empty();
   const String lower = AnsiLowerCase(trimmed);
   const bool remark = BeginsWithWord(lower, u"rem") || BeginsWithWord(lower, u"remark");
-  if (first && (remark || trimmed == u"/")) {
+  if (first && !inComment && (remark || trimmed == u"/")) {
     Clear();
     return TState::Empty;
   }
@@ -84,8 +85,8 @@ void TStatementText::Classify(StringView code) {
 }
 
 bool TStatementText::EndsWith(StringView line) const {
+  if (FKind == TKind::Unknown) return false;  // there are only comments
   if (line == u"/") return true;
-  if (FKind == TKind::Unknown) return false;
   if (FKind < TKind::Block && line.ends_with(u';')) return true;
   if (FKind == TKind::Plain || !line.ends_with(u'/') || line.ends_with(u"*/")) return false;
   // A unit's line may end in the middle of a division.
