@@ -25,9 +25,9 @@ void ExportLobs(TCommand& command, const TTaskParams& params, TDataOperator& dat
   const String table = data.TableName(params.Value(u"table"), params.Value(u"schema")).Sql();
   String where = params.Value(u"where");
   if (!where.empty()) where = (StartsWith(AnsiLowerCase(where), u"where") ? u" " : u" where ") + where;
-  String select = u"select " + SqlIdentifier(params.Value(u"lobfield"));
+  String select = u"select " + SqlNameOf(params.Value(u"lobfield"));
   for (const String& field : {nameField, extField})
-    if (!field.empty()) select += u"," + SqlIdentifier(field);
+    if (!field.empty()) select += u"," + SqlNameOf(field);
 
   Made<TUniQuery> query;
   query.SetConnection(&data.Connection);
@@ -94,8 +94,7 @@ class TLobImporter {
     const String extension = params.Value(u"fileext");
     FMask = extension.empty() ? u"*.*" : u"*." + extension;
     const String table = data.TableName(params.Value(u"table"), params.Value(u"schema")).Sql();
-    const String lob = SqlIdentifier(params.Value(u"lobfield")),
-                 name = SqlIdentifier(params.Value(u"namefield"));
+    const String lob = SqlNameOf(params.Value(u"lobfield")), name = SqlNameOf(params.Value(u"namefield"));
     FQuery.SetConnection(&data.Connection);
     FQuery.SetSQL(u"select " + lob + u" from " + table + u" where rownum<1");
     FQuery.Open();

@@ -3,16 +3,6 @@
 #include "tool/text_util.h"
 
 namespace tervak {
-namespace {
-
-// As typed, unless that is a word of SQL.
-String SqlNameOf(const String& typed) {
-  const String exact = SqlName(DictionaryName(typed));
-  return exact.front() == u'"' ? exact : SqlIdentifier(typed);
-}
-
-}  // namespace
-
 TTableName::TTableName(StringView typed, const String& owner) : Owner(owner), Table(typed) {
   bool quoted = false;
   for (size_t i = 0; i < typed.size(); ++i) {
@@ -36,6 +26,11 @@ String DictionaryName(const String& typed) {
   if (typed.size() > 2 && typed.front() == u'"' && SqlIdentifier(typed) == typed)
     return typed.substr(1, typed.size() - 2);
   return SqlIdentifier(typed) == typed ? AnsiUpperCase(typed) : typed;
+}
+
+String SqlNameOf(const String& typed) {
+  const String exact = SqlName(DictionaryName(typed));
+  return exact.front() == u'"' ? exact : SqlIdentifier(typed);
 }
 
 }  // namespace tervak

@@ -19,6 +19,8 @@ struct TTableName {
   String Sql(const String& user = {}) const;  // owner.table; the table alone when `user` owns it
 };
 
+// For names of columns too.
 String DictionaryName(const String& typed);  // as the dictionary spells it
+String SqlNameOf(const String& typed);       // as typed, in quotes where SQL needs them
 
 }  // namespace tervak

@@ -123,12 +123,10 @@ class TSqlUnloader {
 };
 
 String TSqlUnloader::BuildSelectSql(const TTableName& table) {
-  // Fields hold milliseconds and no zone, so the server writes every time stamp.
-  const String timestamp = FTimestampFormat.empty() ? u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM" : FTimestampFormat;
   String items;
   for (auto& column : FData.GetColumnTypes(table)) {
     if (!items.empty()) items += u',';
-    const String name = SqlName(column.Name), format = column.TimeModel(FDateFormat, timestamp);
+    const String name = SqlName(column.Name), format = column.TimeModel(FDateFormat, FTimestampFormat);
     items += format.empty() ? name : u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
   }
   if (items.empty()) throw EDatabaseError(u"Table " + table.Sql() + u" has no columns that you can see.");
@@ -182,9 +180,10 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   enum class TKind { Omitted, Plain, Quoted, Large };
   std::vector<std::pair<TResultColumn, TKind>> columns;
   for (TResultColumn& column : GetResultColumns(query)) {
-    TKind kind = column.IsBlob() ? column.IsClob() && FExportClob ? TKind::Large : TKind::Omitted
-                 : FQuote.empty() || (FQuoteStringOnly && !column.IsText()) ? TKind::Plain
-                                                                            : TKind::Quoted;
+    TKind kind = FQuote.empty() || (FQuoteStringOnly && !column.IsText()) ? TKind::Plain : TKind::Quoted;
+    if (column.IsBlob()) kind = column.IsClob() && FExportClob ? TKind::Large : TKind::Omitted;
+    // A quote of several characters could lie across two pieces.
+    if (kind == TKind::Large && FQuote.size() > 1) kind = TKind::Quoted;
     columns.emplace_back(column, kind);
   }
 
@@ -204,11 +203,8 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
     if (done > 0) FRow = FRecordDelimiter;
     for (auto& [column, kind] : columns) {
       if (&column != &columns.front().first) FRow += FDelimiter;
-      if (kind == TKind::Omitted) continue;
-      if (kind == TKind::Large) {
-        AppendLarge(column, target);
-        continue;
-      }
+      if (kind == TKind::Large) AppendLarge(column, target);
+      if (kind != TKind::Plain && kind != TKind::Quoted) continue;
       column.ReadText(value);
       if (kind == TKind::Quoted)
         AppendQuoted(value);
