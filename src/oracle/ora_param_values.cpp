@@ -1,6 +1,6 @@
 // The values of parameters.
 #include "common/memory.h"
-#include "common/timestamp_offset.h"
+#include "runtime/timestamp_offset.h"
 #include "oracle/ora_date.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"

@@ -64,6 +64,11 @@ void TBlob::Cancel() {
   if (FRollback) FData = std::exchange(FRollback, nullptr);
 }
 
+void TBlob::SetSize(uint32_t newSize) {
+  BeforeChange();
+  FData->SetSize(newSize);
+}
+
 uint32_t TBlob::Read(uint32_t position, uint32_t count, void* dest) {
   CheckValue();
   return FData->Read(position, count, dest);

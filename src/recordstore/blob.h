@@ -85,7 +85,7 @@ class TBlob : public TSharedObject {
   virtual void SetIsUnicode(bool value);         // converts a present value
 
   virtual uint32_t GetSize() { return FData->GetSize(); }
-  virtual void SetSize(uint32_t newSize) { FData->SetSize(newSize); }    // takes no rollback copy
+  virtual void SetSize(uint32_t newSize);                                // grows with zero bytes
   virtual uint32_t GetSizeAnsi();                                        // of the UTF-16 value as 8-bit text
   virtual uint32_t GetSizeUni();                                         // of the 8-bit value as UTF-16
   virtual uint32_t Read(uint32_t position, uint32_t count, void* dest);  // count 0 = to the end

@@ -252,7 +252,8 @@ void TMemData::ApplyUpdates(int kinds) {
     entry->Step = TCacheItem::Waiting;
     if (!IsApplied(entry) && !isDue(entry)) entry->Item->UpdateResult = uaFail;
   }
-  TItemHeader* const remembered = FCurrentItem;
+  TRecBookmark remembered;
+  GetBookmark(remembered);
   FInApplyUpdates = true;
   try {
     for (TCacheItem* entry = nextDue(FCacheHead); entry;) {
@@ -277,7 +278,7 @@ void TMemData::ApplyUpdates(int kinds) {
   }
   FInApplyUpdates = false;
   if (!isOpen()) return;
-  if (!remembered || FBlockManager.IsUsedItem(remembered)) FCurrentItem = remembered;
+  if (!remembered.Item || HasItem(&remembered)) FCurrentItem = remembered.Item;
   ReorderAllItems();
   DoPerformUnLock();
 }

@@ -50,22 +50,23 @@ class ConditionCompiler {
     return node;
   }
 
-  TExpressionNode* Expression() {
-    TExpressionNode* node = Term();
-    while (FCode == lxbOR) {
+  // "a OR b OR c" becomes a OR (b OR c), which is evaluated in a loop.
+  template <class F>
+  TExpressionNode* Chain(int code, TNodeType type, F part) {
+    TExpressionNode* root = part();
+    for (TExpressionNode** last = &root; FCode == code; last = &(*last)->Right) {
       Next();
-      node = NewNode(ntOr, node, Term());
+      *last = NewNode(type, *last, part());
     }
-    return node;
+    return root;
+  }
+
+  TExpressionNode* Expression() {
+    return Chain(lxbOR, ntOr, [this] { return Term(); });
   }
 
   TExpressionNode* Term() {
-    TExpressionNode* node = Factor();
-    while (FCode == lxbAND) {
-      Next();
-      node = NewNode(ntAnd, node, Factor());
-    }
-    return node;
+    return Chain(lxbAND, ntAnd, [this] { return Factor(); });
   }
 
   TExpressionNode* Factor() {

@@ -1,6 +1,8 @@
 // Boolean expressions over the fields of a record store: filters and constraints.
 #pragma once
 
+#include <unordered_set>
+
 #include "recordstore/field_desc.h"
 #include "runtime/variant.h"
 
@@ -30,6 +32,16 @@ enum TNodeType : uint8_t {
   ntUpper
 };
 
+// The constants of a comparison as they are compared: dates beside a date field, texts in the case that the
+// filter, UPPER or LOWER ask for.
+struct TComparedConstants {
+  Variant Left, Right;
+  bool CaseInsensitive = false;  // the option that they were made for
+  // Of a list that texts are looked for in; empty until then.
+  std::unordered_set<String> Texts;
+  std::vector<String> Patterns;
+};
+
 struct TExpressionNode {
   TNodeType Type = ntValue;
   TExpressionNode* Left = nullptr;
@@ -37,6 +49,7 @@ struct TExpressionNode {
   TFieldDesc* Field = nullptr;
   Variant Value;
   bool UseCalculated = false;  // at the root: names a field that lies behind the record
+  mutable std::unique_ptr<TComparedConstants> Constants;  // of a comparison, from the first one on
 };
 
 class TCondition : public TObject {

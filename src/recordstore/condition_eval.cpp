@@ -1,6 +1,9 @@
 // What the expressions of filters and constraints mean for a record.
+#include <algorithm>
+
 #include "recordstore/condition.h"
 #include "recordstore/data.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -27,14 +30,54 @@ void ChangeCase(Variant& value, bool upper) {
   value = upper ? AnsiUpperCase(value.ToString()) : AnsiLowerCase(value.ToString());
 }
 
+// The form in which an operand is compared with another one.
+void Adapt(Variant& operand, const TExpressionNode* own, const TExpressionNode* other, bool caseInsensitive) {
+  if (operand.IsClear()) return;
+  if (IsDateField(other)) TextToDate(operand);
+  if (caseInsensitive && operand.IsStr()) ChangeCase(operand, true);
+  if (own->Left) ChangeCase(operand, own->Left->Type == ntUpper);
+}
+
+bool IsList(const TExpressionNode* node) { return node->Type == ntIn || node->Type == ntNotIn; }
+
+TComparedConstants& ConstantsOf(const TExpressionNode* node, bool caseInsensitive) {
+  if (node->Constants && node->Constants->CaseInsensitive == caseInsensitive) return *node->Constants;
+  auto constants = std::make_unique<TComparedConstants>();
+  constants->CaseInsensitive = caseInsensitive;
+  constants->Left = node->Left->Value;
+  Adapt(constants->Left, node->Left, node->Right, caseInsensitive);
+  constants->Right = node->Right->Value;
+  if (IsList(node)) {
+    for (Variant& item : constants->Right.Items()) Adapt(item, node->Right, node->Left, caseInsensitive);
+  } else {
+    Adapt(constants->Right, node->Right, node->Left, caseInsensitive);
+  }
+  return *(node->Constants = std::move(constants));
+}
+
+// The text of a value, without a copy when it is one.
+class TextOf {
+ public:
+  explicit TextOf(const Variant& value) : FText(value.WideText()) {
+    if (!FText) FText = &FCopy.emplace(value.ToString());
+  }
+  TextOf(const TextOf&) = delete;
+  TextOf& operator=(const TextOf&) = delete;
+  const String& operator*() const { return *FText; }
+
+ private:
+  std::optional<String> FCopy;
+  const String* FText;
+};
+
 }  // namespace
 
 bool TData::EvalCondition(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value) {
+  for (; node->Type == ntAnd || node->Type == ntOr; node = node->Right) {
+    const bool decides = node->Type == ntOr;
+    if (EvalCondition(node->Left, field, value) == decides) return decides;
+  }
   switch (node->Type) {
-    case ntAnd:
-      return EvalCondition(node->Left, field, value) && EvalCondition(node->Right, field, value);
-    case ntOr:
-      return EvalCondition(node->Left, field, value) || EvalCondition(node->Right, field, value);
     case ntNot:
       return !EvalCondition(node->Left, field, value);
     case ntTrue:
@@ -46,29 +89,38 @@ bool TData::EvalCondition(const TExpressionNode* node, const TFieldDesc* field, 
   }
 }
 
+// Texts in a list are patterns; those without wildcards are found at once.
+bool TData::MatchesList(TComparedConstants& constants, const String& text) const {
+  if (constants.Texts.empty() && constants.Patterns.empty())
+    for (const Variant& item : constants.Right.Items()) {
+      const TextOf holder(item);
+      const String& pattern = *holder;
+      if (pattern.find_first_of(u"%*_") == String::npos)
+        constants.Texts.insert(pattern);
+      else
+        constants.Patterns.push_back(pattern);
+    }
+  return constants.Texts.contains(text) ||
+         std::any_of(constants.Patterns.begin(), constants.Patterns.end(),
+                     [&](const String& pattern) { return MatchPattern(text, pattern); });
+}
+
 bool TData::EvalComparison(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value) {
   Assert(node->Left && node->Right, "Not a condition");
-  const auto read = [&](const TExpressionNode* operand) -> Variant {
-    if (operand->Type == ntValue) return operand->Value;
-    if (operand->Type != ntField) return {};
-    if (operand->Field != field) return GetMappedFieldAsVariant(operand->Field, FFilterRecBuf);
-    return value && !value->IsNull ? GetDataAsVariant(*value) : Variant::Null();
+  TComparedConstants& constants = ConstantsOf(node, FilterCaseInsensitive);
+  Variant leftField, rightField;
+  const auto read = [&](const TExpressionNode* operand, const TExpressionNode* other, const Variant& constant,
+                        Variant& into) -> const Variant& {
+    if (operand->Type != ntField) return constant;
+    if (operand->Field != field)
+      into = GetMappedFieldAsVariant(operand->Field, FFilterRecBuf);
+    else
+      into = value && !value->IsNull ? GetDataAsVariant(*value) : Variant::Null();
+    Adapt(into, operand, other, FilterCaseInsensitive);
+    return into;
   };
-  Variant left = read(node->Left), right = read(node->Right);
-  const bool isList = right.IsArray() && (node->Type == ntIn || node->Type == ntNotIn);
-
-  const auto adapt = [&](Variant& operand, const TExpressionNode* own, const TExpressionNode* other) {
-    if (operand.IsClear()) return;
-    if (IsDateField(other)) TextToDate(operand);
-    if (FilterCaseInsensitive && operand.IsStr()) ChangeCase(operand, true);
-    if (own->Left) ChangeCase(operand, own->Left->Type == ntUpper);
-  };
-  adapt(left, node->Left, node->Right);
-  if (isList) {
-    for (Variant& item : right.Items()) adapt(item, node->Right, node->Left);
-  } else {
-    adapt(right, node->Right, node->Left);
-  }
+  const Variant& left = read(node->Left, node->Right, constants.Left, leftField);
+  const Variant& right = read(node->Right, node->Left, constants.Right, rightField);
 
   switch (node->Type) {
     case ntMore:
@@ -87,21 +139,22 @@ bool TData::EvalComparison(const TExpressionNode* node, const TFieldDesc* field,
   }
 
   const bool isLike = node->Type == ntLike || node->Type == ntNotLike;
+  const bool arePatterns = !FilterNoPartialCompare || isLike;
   const bool areBooleans = IsBooleanField(node->Left) || IsBooleanField(node->Right);
   const auto matches = [&](const Variant& item) {
     if (item.IsNull()) return left.IsNull();
-    if ((!FilterNoPartialCompare || isLike) && (left.IsStr() || (item.IsStr() && node->Type != ntEqual)))
-      return MatchPattern(left.ToString(), item.ToString());
+    if (arePatterns && (left.IsStr() || (item.IsStr() && node->Type != ntEqual)))
+      return MatchPattern(*TextOf(left), *TextOf(item));
     if (areBooleans && !left.IsNull()) return left.ToBoolean() == item.ToBoolean();
     return left == item;
   };
-  bool found = false;
-  if (isList) {
-    for (const Variant& item : right.Items())
-      if ((found = matches(item))) break;
-  } else {
+  bool found;
+  if (!IsList(node))
     found = matches(right);
-  }
+  else if (arePatterns && left.IsStr())
+    found = MatchesList(constants, *TextOf(left));
+  else
+    found = std::any_of(right.Items().begin(), right.Items().end(), matches);
   return found != (node->Type == ntNoEqual || node->Type == ntNotLike || node->Type == ntNotIn);
 }
 
@@ -137,12 +190,7 @@ bool TData::MatchPattern(StringView text, StringView pattern) const {
 void TData::CheckFieldConstraint(const TFieldDesc* field, uint8_t* recBuf, const TFieldValue* value,
                                  TConstraint* constraint) {
   if (!constraint || !constraint->Root()) return;
-  struct Restore {
-    uint8_t*& Place;
-    uint8_t* Old;
-    ~Restore() { Place = Old; }
-  } restore{FFilterRecBuf, FFilterRecBuf};
-  FFilterRecBuf = recBuf;
+  const ScopedValue checking(FFilterRecBuf, recBuf);
   if (!EvalCondition(constraint->Root(), field, value)) throw Exception(constraint->ErrorMessage);
 }
 

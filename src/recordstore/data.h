@@ -25,11 +25,13 @@ namespace tervak {
 class TCondition;
 class TConstraint;
 class TFilter;
+struct TComparedConstants;
 struct TExpressionNode;
 struct TItemHeader;
 
 struct TRecBookmark {  // 24 bytes, kept by datasets; a provider may give the numbers a meaning of its own
   int32_t RefreshIteration = 0;
+  uint32_t Serial = 0;  // the item's: its memory may hold another record by now
   TItemHeader* Item = nullptr;
   int32_t Order = -1;  // record number
 };
@@ -281,6 +283,7 @@ class TData : public TObject {
   virtual bool TestNull(const TFieldDesc* field, uint8_t* recBuf);
   virtual void CopyCurrentRecord(uint8_t* recBuf) { GetRecord(recBuf); }  // whether hidden or not
 
+  bool MatchesList(TComparedConstants& constants, const String& text) const;
   bool EvalComparison(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value);
 
   virtual void DoPerformAppend();

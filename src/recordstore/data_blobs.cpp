@@ -75,9 +75,10 @@ uint32_t TData::GetBlobSize(const TFieldDesc* field, uint8_t* recBuf, bool fromR
 
 void TData::SetBlobSize(const TFieldDesc* field, uint8_t* recBuf, uint32_t newSize, bool onRollback,
                         bool asUnicode) {
-  SetNull(field, recBuf, false);
+  SetNull(field, recBuf, newSize == 0 && !onRollback);
   TBlob& blob = *GetBlob(field, recBuf);
   const RollbackUse use(blob, onRollback);
+  if (!onRollback) blob.EnableRollback();
   if (blob.IsUnicode() != asUnicode) {
     const uint32_t size = asUnicode ? blob.GetSizeUni() : blob.GetSizeAnsi();
     if (newSize > size) {
@@ -87,7 +88,10 @@ void TData::SetBlobSize(const TFieldDesc* field, uint8_t* recBuf, uint32_t newSi
       newSize = asUnicode ? blob.TranslatePositionToAnsi(newSize) : blob.TranslatePositionToUni(newSize);
     }
   }
-  blob.SetSize(newSize);
+  if (newSize)
+    blob.SetSize(newSize);
+  else
+    blob.Truncate(0);
 }
 
 }  // namespace tervak

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "common/memory.h"
-#include "common/timestamp_offset.h"
 #include "recordstore/data.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -219,6 +219,7 @@ String TData::ComparedText(const TFieldValue& value) {
       if (stamp.Fractions) format += String(1, FormatSettings.DecimalSeparator) + u"zzz";
       return SQLTimeStampToStr(format, stamp);
     }
+    case dtSQLTimeStampOffset:
     case dtVariant:
     case dtBCD:
     case dtFMTBCD:

@@ -1,9 +1,9 @@
 #include "recordstore/data_set_service.h"
 
 #include "common/decimals.h"
-#include "runtime/hex.h"
 #include "recordstore/mem_data_set.h"
 #include "recordstore/xml_writer.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 

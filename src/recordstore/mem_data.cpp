@@ -94,6 +94,7 @@ void TMemData::InitItem(TItemHeader* item) {
   item->UpdateResult = uaNotApplied;
   item->Order = 0;
   item->SavedOrder = 0;
+  item->Serial = ++FLastSerial;
   item->FilterState = fsUnknown;
 }
 
@@ -258,6 +259,13 @@ void TMemData::CountHidden(bool wasHidden) {
   ReorderItems(FCurrentItem);
 }
 
+// Large values change in place: the record stays counted as it was until the edit ends.
+void TMemData::EditRecord(uint8_t* recBuf) {
+  const bool hidden = OmitRecord(FCurrentItem);
+  TData::EditRecord(recBuf);
+  FCurrentItem->FilterState = hidden ? fsHidden : fsShown;
+}
+
 void TMemData::PostRecord(uint8_t* recBuf) {
   if (!OnFilterRecord) {
     TData::PostRecord(recBuf);
@@ -373,6 +381,7 @@ void TMemData::ReorderAllItems() {
   int order = 0;
   for (TItemHeader* item = FFirstItem; item; item = item->Next) item->Order = OmitRecord(item) ? 0 : ++order;
   FRecordCount = order;
+  if (order > 0 && GetBOF() && GetEOF()) FEof = false;  // the last look found no record
 }
 
 // Only the shorter side is numbered anew; the offset keeps the numbers of the other side right.
@@ -453,12 +462,14 @@ void TMemData::SetRecordNo(int recNo) {
 void TMemData::GetBookmark(TRecBookmark& bookmark) {
   bookmark.RefreshIteration = FRefreshIteration;
   bookmark.Item = FCurrentItem;
+  bookmark.Serial = FCurrentItem ? FCurrentItem->Serial : 0;
   bookmark.Order = FCurrentItem ? GetRecordNo() : -1;
 }
 
 bool TMemData::HasItem(const TRecBookmark* bookmark) const {
   return bookmark && bookmark->RefreshIteration == FRefreshIteration && bookmark->Item &&
-         (bookmark->Item == FCurrentItem || FBlockManager.IsUsedItem(bookmark->Item));
+         (bookmark->Item == FCurrentItem || FBlockManager.IsUsedItem(bookmark->Item)) &&
+         bookmark->Item->Serial == bookmark->Serial;
 }
 
 void TMemData::SetToBookmark(const TRecBookmark* bookmark) {

@@ -41,8 +41,9 @@ class TMemData : public TData {
   void InsertRecord(uint8_t* recBuf) override;
   void UpdateRecord(uint8_t* recBuf) override;
   void DeleteRecord() override;
+  void EditRecord(uint8_t* recBuf) override;
   void PostRecord(uint8_t* recBuf) override;
-  void RemoveRecord();                  // the current record, without the database
+  void RemoveRecord();  // the current record, without the database
   // New contents of the current record, from the database: the record takes over the values in the buffer and
   // gives up its own, and its cached change.
   void RefreshRecord(uint8_t* recBuf);
@@ -157,10 +158,11 @@ class TMemData : public TData {
   std::vector<TItemHeader*> FRecordNoCache;  // empty = to be filled
   Bytes FSortRecBufs[2];
   int FRefreshIteration = 0;
+  uint32_t FLastSerial = 0;
   int FFetchedRows = 0;
   bool FFetchOrderSaved = false;
   bool FBatchSent = false;
-  int FCacheChanges = 0;         // entries taken out so far
+  int FCacheChanges = 0;  // entries taken out so far
 
  private:
   class StillFilled;

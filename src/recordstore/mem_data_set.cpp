@@ -199,7 +199,7 @@ void TMemDataSet::CloseCursor() {
 
 void TMemDataSet::DoAfterOpen() {
   TDataSet::DoAfterOpen();
-  DataEvent(deDataSetChange);
+  if (DataSetSettings.ChangeAfterOpen) DataEvent(deDataSetChange);
 }
 
 void TMemDataSet::DataReopen() { FData->Reopen(); }

@@ -18,10 +18,19 @@ constexpr int loNext = 8;             // search behind the current record
 constexpr int loUp = 16;              // search backwards
 constexpr int loPartialCompare = 32;  // the key may stand anywhere in the value
 
+struct TDataSetSettings {              // of all datasets of the program
+  bool ChangeAfterOpen = true;         // those who follow hear of a change behind AfterOpen
+  bool FollowInsertingMaster = false;  // details follow a master that inserts, and show for an empty one
+  bool ConvertDefaultValues = false;   // default expressions are values already: quotes belong to them
+  bool ReturnFailedUpdates = false;    // uaFail from OnUpdateRecord marks the record and raises nothing
+};
+inline TDataSetSettings DataSetSettings;
+
 struct TLocalMDLink {  // the master's value that a detail field must have
   const TFieldDesc* DetailField = nullptr;
   TFieldValue Value;    // the link's own copy
   Variant MasterValue;  // the same, to see whether it changed
+  bool Matches = true;  // false: the master's value is none of the detail field's type
 };
 
 class TDADetailDataLink : public TDetailDataLink {
@@ -162,6 +171,8 @@ class TMemDataSet : public TDataSet {
   virtual void CreateFieldDefs();
   virtual void CreateFieldDef(TFieldDesc& desc);
   virtual int GetFieldDefSize(TFieldType type, int length);
+  virtual bool UseFullFieldDefNames() { return false; }  // elements of arrays are named "LIST[0]", not "0"
+  virtual String GetFieldDefFullName(const TFieldDef& parent, int index);  // of an element
   virtual TFieldType GetFieldType(TDataTypeCode type) { return GetFieldTypeMap().GetFieldType(type); }
   struct TFieldTypeInfo {
     TFieldType Type;

@@ -76,7 +76,9 @@ void TMemDataSet::DoOnNewRecord() {
 void TMemDataSet::SetDefaultExpressionValues() {
   const ScopedValue setting(FSettingDefaults, true);
   for (TField* field : Fields())
-    if (!field->DefaultExpression.empty()) field->SetAsString(DequotedStr(field->DefaultExpression));
+    if (!field->DefaultExpression.empty())
+      field->SetAsString(DataSetSettings.ConvertDefaultValues ? field->DefaultExpression
+                                                              : DequotedStr(field->DefaultExpression));
 }
 
 TUpdateStatus TMemDataSet::UpdateStatus() {
@@ -118,7 +120,7 @@ TUpdateAction TMemDataSet::ApplyOneRecord(TDataSetUpdater& updater, TUpdateKind 
     OnUpdateRecord(*this, kind, action);
     open.Check();
     if (action == uaAbort) Abort();
-    if (action == uaFail) throw EDatabaseError(u"Update failed");
+    if (action == uaFail && !DataSetSettings.ReturnFailedUpdates) throw EDatabaseError(u"Update failed");
     if (action != uaDefault) return action;
   }
   if (kind == ukModify)

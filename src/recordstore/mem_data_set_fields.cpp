@@ -99,6 +99,10 @@ void TMemDataSet::CreateFieldDef(TFieldDesc& desc) {
   }
 }
 
+String TMemDataSet::GetFieldDefFullName(const TFieldDef& parent, int index) {
+  return UseFullFieldDefNames() ? parent.FullName() + u"[" + IntToStr(index) + u"]" : IntToStr(index);
+}
+
 void TMemDataSet::CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, int& fieldNo) {
   const bool named = type.DataType == dtObject || type.DataType == dtTable;
   const int elements = named || SparseArrays ? 1 : std::min(type.Size, 100);  // as the store makes them
@@ -109,7 +113,7 @@ void TMemDataSet::CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, in
       Assert(desc != nullptr, "The store has no field for an attribute");
       const TFieldTypeInfo info = GetFieldTypeInfo(*desc);
       TFieldDef& def = parent.ChildDefs.Add({}, info.Type, info.Size, false, fieldNo);
-      const String name = named ? attribute.GetName() : IntToStr(element);
+      const String name = named ? attribute.GetName() : GetFieldDefFullName(parent, element);
       const auto taken = [&](const String& candidate) {
         for (size_t i = 0; i + 1 < parent.ChildDefs.Count(); ++i)
           if (AnsiSameText(parent.ChildDefs[i].Name, candidate)) return true;

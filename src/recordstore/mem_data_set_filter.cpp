@@ -125,7 +125,11 @@ bool TMemDataSet::SetLocalMDLinks(TField* changed) {
     link.DetailField = GetFieldDesc(*detailField);
     if (!link.DetailField) throw Exception(Format(u"Field %s not found", detailField->FieldName()));
     link.MasterValue = masterField->Value();
-    link.Value = ConvertLocateValues(link.MasterValue, link.DetailField->GetMapDataType(), true);
+    try {
+      link.Value = ConvertLocateValues(link.MasterValue, link.DetailField->GetMapDataType(), true);
+    } catch (const EConvertError&) {
+      link.Matches = false;
+    }
     const size_t index = FLocalMDLinks.size();
     differs = differs || changed == masterField || index >= old.size() ||
               old[index].DetailField != link.DetailField ||
@@ -136,8 +140,10 @@ bool TMemDataSet::SetLocalMDLinks(TField* changed) {
 }
 
 bool TMemDataSet::DoMasterDetailFilter(uint8_t* recBuf) {
-  if (IsMasterActive() && MasterSource()->DataSet()->IsEmpty()) return false;
+  if (!DataSetSettings.FollowInsertingMaster && IsMasterActive() && MasterSource()->DataSet()->IsEmpty())
+    return false;
   for (const TLocalMDLink& link : FLocalMDLinks) {
+    if (!link.Matches) return false;
     const bool null = FData->GetNull(link.DetailField, recBuf);
     if (link.Value.IsNull != null) return false;
     if (!null && FData->CompareFieldValue(link.Value, link.DetailField, recBuf, vcNone, true) != 0)
@@ -221,7 +227,8 @@ void TDADetailDataLink::RecordChanged(TField* field) {
   if (!FDetail.Active() || (field && field->DataSet() != DataSet())) return;
   if (field) {
     if (FDetail.State() == dsEdit || FDetail.State() == dsInsert) return;
-    if (DataSet()->State() == dsInsert) return;  // a new master has no details yet
+    // A new master has no details yet.
+    if (DataSet()->State() == dsInsert && !DataSetSettings.FollowInsertingMaster) return;
   }
   FDetail.MasterChanged(field);
 }

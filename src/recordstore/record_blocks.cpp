@@ -24,17 +24,6 @@ TBlockHeader* TBlockManager::AllocBlock(int itemCount, bool standAlone) {
   return block;
 }
 
-TBlockHeader* TBlockManager::ReAllocBlock(TBlockHeader* block, int itemCount) {
-  TBlockHeader* fresh = AllocBlock(itemCount, true);
-  fresh->Prev = block->Prev;
-  fresh->Next = block->Next;
-  if (block->Prev) block->Prev->Next = fresh;
-  if (block->Next) block->Next->Prev = fresh;
-  if (FFirstBlock == block) FFirstBlock = fresh;
-  FreeBlock(block, true);
-  return fresh;
-}
-
 void TBlockManager::FreeBlock(TBlockHeader* block, bool standAlone) {
   if (!standAlone) {
     if (block->Prev) block->Prev->Next = block->Next;

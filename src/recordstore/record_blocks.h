@@ -9,7 +9,6 @@
 
 namespace tervak {
 
-#pragma pack(push, 1)
 struct TBlockHeader {
   uint16_t ItemCount;
   uint16_t UsedItems;
@@ -22,18 +21,18 @@ struct TItemHeader {
   TItemHeader* Prev;  // in the record list, or in the list of free items
   TItemHeader* Next;
   TItemHeader* Rollback;  // the record before its first cached change
+  int32_t Order;          // record number less the store's offset; 0 = hidden
+  int32_t SavedOrder;     // fetch position, once the records were reordered
+  uint32_t Serial;        // another one for every record and copy of a store
   TUpdateStatus Status;
   TUpdateAction UpdateResult;
-  int32_t Order;       // record number less the store's offset; 0 = hidden
-  int32_t SavedOrder;  // fetch position, once the records were reordered
   uint8_t Marker;
   uint8_t FilterState;
 
   uint8_t* Record() { return reinterpret_cast<uint8_t*>(this + 1); }
   const uint8_t* Record() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
-#pragma pack(pop)
-static_assert(sizeof(TBlockHeader) == 20 && sizeof(TItemHeader) == 44);
+static_assert(sizeof(TBlockHeader) == 24 && sizeof(TItemHeader) == 48);
 
 enum : uint8_t { imFree = 0xDD, imUsed = 0xEE };              // TItemHeader::Marker
 enum : uint8_t { fsUnknown = 0, fsShown = 1, fsHidden = 2 };  // TItemHeader::FilterState
@@ -56,14 +55,13 @@ class TBlockManager {
   // For those who fill whole blocks. The headers of the items are undefined. A stand-alone block is not in
   // the chain: the caller frees it.
   TBlockHeader* AllocBlock(int itemCount, bool standAlone = false);
-  TBlockHeader* ReAllocBlock(TBlockHeader* block, int itemCount);  // the contents are lost
   void FreeBlock(TBlockHeader* block, bool standAlone = false);
   void FreeAllBlocks();
   TBlockHeader* FirstBlock() const { return FFirstBlock; }    // the newest
   void PushFreeItem(TBlockHeader* block, TItemHeader* item);  // marks the item free
   void ForgetFreeItems() { FFirstFree = nullptr; }
 
-  int ItemSize() const { return static_cast<int>(sizeof(TItemHeader)) + RecordSize; }
+  int ItemSize() const { return static_cast<int>(sizeof(TItemHeader)) + ((RecordSize + 7) & ~7); }
   TItemHeader* Item(TBlockHeader* block, int index) const {
     return reinterpret_cast<TItemHeader*>(reinterpret_cast<uint8_t*>(block + 1) +
                                           static_cast<size_t>(index) * ItemSize());

@@ -20,6 +20,8 @@ int DayNumber(int year, int month, int day) {
 
 struct Fields {
   int Year = 0, Month = 0, Day = 0, Hour = 0, Minute = 0, Second = 0, Ms = 0;
+  bool IsStamp = false;        // Ms are the fractions of a time stamp, of any number of digits
+  bool WithFractions = false;  // fractions stand behind the seconds without being asked for
 };
 
 void SplitDay(int date, int& year, int& month, int& day) {
@@ -150,9 +152,19 @@ void AppendFormatted(String& into, StringView format, TDateTime value, const Fie
         break;
       case u's':
         Pad(into, f.Second, width);
+        if (f.WithFractions && f.Ms) {
+          into += s.DecimalSeparator;
+          Pad(into, f.Ms, 3);
+        }
         break;
       case u'z':
-        Pad(into, f.Ms, count == 1 ? 1 : 3);
+        if (f.IsStamp) {
+          const size_t start = into.size(), digits = std::min<size_t>(count, 7);
+          Pad(into, f.Ms, static_cast<int>(digits));
+          into.resize(start + digits);
+        } else {
+          Pad(into, f.Ms, count == 1 ? 1 : 3);
+        }
         break;
       case u't':
         AppendFormatted(into, count == 1 ? s.ShortTimeFormat : s.LongTimeFormat, value, f, s, depth + 1);
@@ -459,8 +471,36 @@ TDateTime SQLTimeStampToDateTime(const TSQLTimeStamp& value) {
               EncodeTime(value.Hour, value.Minute, value.Second, value.Fractions & 0xFFFF));
 }
 
+namespace {
+
+String FormatStamp(StringView format, const TSQLTimeStamp& value, bool withFractions,
+                   const TFormatSettings& settings) {
+  if (value == TSQLTimeStamp()) return FormatDateTime(format, 0, settings);
+  EncodeTime(value.Hour, value.Minute, value.Second, 0);  // raises for what is no time
+  const Fields fields = {value.Year,
+                         value.Month,
+                         value.Day,
+                         value.Hour,
+                         value.Minute,
+                         value.Second,
+                         static_cast<int>(std::min<uint32_t>(value.Fractions, INT32_MAX)),
+                         true,
+                         withFractions};
+  String text;
+  AppendFormatted(text, format.empty() ? u"c" : format, EncodeDate(value.Year, value.Month, value.Day),
+                  fields, settings);
+  return text;
+}
+
+}  // namespace
+
 String SQLTimeStampToStr(StringView format, const TSQLTimeStamp& value, const TFormatSettings& settings) {
-  return FormatDateTime(format, SQLTimeStampToDateTime(value), settings);
+  return FormatStamp(format, value, false, settings);
+}
+
+String SQLTimeStampToText(const TSQLTimeStamp& value) {
+  return FormatStamp({}, value, FormatSettings.LongTimeFormat.find_first_of(u"zZ") == String::npos,
+                     FormatSettings);
 }
 
 TSQLTimeStamp StrToSQLTimeStamp(StringView text, const TFormatSettings& settings) {

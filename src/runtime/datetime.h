@@ -74,6 +74,7 @@ TSQLTimeStamp DateTimeToSQLTimeStamp(TDateTime value);
 TDateTime SQLTimeStampToDateTime(const TSQLTimeStamp& value);  // all zero gives 0; raises on bad fields
 String SQLTimeStampToStr(StringView format, const TSQLTimeStamp& value,
                          const TFormatSettings& settings = FormatSettings);
+String SQLTimeStampToText(const TSQLTimeStamp& value);  // date, time, and fractions when there are any
 TSQLTimeStamp StrToSQLTimeStamp(StringView text, const TFormatSettings& settings = FormatSettings);
 TSQLTimeStampOffset DateTimeToSQLTimeStampOffset(TDateTime value);  // takes the local offset
 

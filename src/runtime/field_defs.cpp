@@ -45,10 +45,14 @@ void TFieldDefs::Update() {
   Updated = true;
 }
 
+String JoinFieldNames(const String& parent, bool isElement, const String& name) {
+  if (!isElement) return parent + u"." + name;
+  return name.ends_with(u']') ? name : parent + u"[" + name + u"]";
+}
+
 String TFieldDef::FullName() const {
   if (!ParentDef) return Name;
-  const String parent = ParentDef->FullName();
-  return ParentDef->DataType == ftArray ? parent + u"[" + Name + u"]" : parent + u"." + Name;
+  return JoinFieldNames(ParentDef->FullName(), ParentDef->DataType == ftArray, Name);
 }
 
 }  // namespace tervak

@@ -59,4 +59,7 @@ class TFieldDef {
   TFieldDefs ChildDefs;        // the attributes of an object column
 };
 
+// "PARENT.NAME", or "PARENT[INDEX]" for an element of an array, which may be named so already.
+String JoinFieldNames(const String& parent, bool isElement, const String& name);
+
 }  // namespace tervak

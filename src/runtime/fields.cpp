@@ -14,8 +14,7 @@ void TField::SetFieldName(String name) {
 
 String TField::FullName() const {
   if (!FParent) return FFieldName;
-  const String parent = FParent->FullName();
-  return FParent->DataType() == ftArray ? parent + u"[" + FFieldName + u"]" : parent + u"." + FFieldName;
+  return JoinFieldNames(FParent->FullName(), FParent->DataType() == ftArray, FFieldName);
 }
 
 String TField::DisplayName() const { return FullName(); }

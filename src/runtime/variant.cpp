@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 namespace {
@@ -252,13 +253,12 @@ String Variant::ToString() const {
     case varFMTBcd:
       return BcdToStr(std::get<TBcd>(FValue));
     case varSQLTimeStamp:
-      return SQLTimeStampToStr({}, std::get<TSQLTimeStamp>(FValue));
+      return SQLTimeStampToText(std::get<TSQLTimeStamp>(FValue));
     case varSQLTimeStampOffset: {
       const auto& v = std::get<TSQLTimeStampOffset>(FValue);
       const bool west = v.TimeZoneHour < 0 || v.TimeZoneMinute < 0;
-      return SQLTimeStampToStr({}, LocalPart(v)) + Format(u" %s%.2d:%.2d", west ? u"-" : u"+",
-                                                          std::abs(v.TimeZoneHour),
-                                                          std::abs(v.TimeZoneMinute));
+      return SQLTimeStampToText(LocalPart(v)) + Format(u" %s%.2d:%.2d", west ? u"-" : u"+",
+                                                       std::abs(v.TimeZoneHour), std::abs(v.TimeZoneMinute));
     }
     default:
       if (IsOrdinal()) return IntToStr(std::get<int64_t>(FValue));
@@ -302,6 +302,14 @@ TSQLTimeStamp Variant::ToSQLTimeStamp() const {
 
 TSQLTimeStampOffset Variant::ToSQLTimeStampOffset() const {
   if (FType == varSQLTimeStampOffset) return std::get<TSQLTimeStampOffset>(FValue);
+  if (IsStr()) {  // "... +02:00"; without an offset the local one holds
+    const String text = ToString();
+    const size_t sign = text.find_last_of(u"+-");
+    TSQLTimeStampOffset stamp;
+    if (sign != String::npos && sign > 0 && text[sign - 1] == u' ' &&
+        TryStrToSQLTimeStampOffset(text, stamp, 3))
+      return stamp;
+  }
   return DateTimeToSQLTimeStampOffset(ToDate());
 }
 

@@ -112,6 +112,7 @@ class Variant {
   Bytes ToBytes() const;  // a byte array; text gives its 8-bit form
   Variant ChangeType(TVarType type) const;
 
+  const String* WideText() const { return std::get_if<String>(&FValue); }          // null: of another kind
   const AnsiString* AnsiText() const { return std::get_if<AnsiString>(&FValue); }  // null: of another kind
 
   // The content itself; a wrong kind raises.

@@ -1,4 +1,4 @@
-#include "common/timestamp_offset.h"
+#include "runtime/timestamp_offset.h"
 #include "recordstore/blob.h"
 #include "typemap/put_date.h"
 

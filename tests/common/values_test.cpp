@@ -6,7 +6,7 @@
 #include "common/guid.h"
 #include "runtime/hex.h"
 #include "common/memory.h"
-#include "common/timestamp_offset.h"
+#include "runtime/timestamp_offset.h"
 #include "common/variant_equal.h"
 
 namespace tervak {

@@ -74,6 +74,21 @@ TEST_F(ConditionTest, SelectsRecords) {
   EXPECT_EQ(Shown(), "John A_B ");
 }
 
+TEST_F(ConditionTest, ChainsAndListsMayBeLong) {
+  String chain, list;
+  for (int i = 1000; i < 201000; ++i) chain += u"Age = " + IntToStr(i) + u" OR ";
+  for (int i = 0; i < 2000; ++i) list += u"'x" + IntToStr(i) + u"', ";
+  FStore.SetFilterText(chain + u"Age = 17");
+  EXPECT_EQ(Shown(), "O'Brien ");
+  const String names = u"(" + list + u"'john', 'A?_')";
+  FStore.SetFilterText(u"Name IN " + names);
+  EXPECT_EQ(Shown(), "");
+  FStore.FilterCaseInsensitive = true;  // holds for the constants that are there, too
+  EXPECT_EQ(Shown(), "John ");
+  FStore.SetFilterText(u"Name NOT IN (" + list + u"'a_b')");
+  EXPECT_EQ(Shown(), "John O'Brien ");
+}
+
 TEST_F(ConditionTest, RefusesWhatIsNoExpression) {
   const String deep(100000, u'(');
   for (const String& text :

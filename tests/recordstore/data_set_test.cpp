@@ -436,6 +436,107 @@ TEST(DataSet, DetailsFollowTheirMaster) {
   master.Close();
 }
 
+TEST(DataSet, AMasterValueOfAnotherTypeHasNoDetails) {
+  Made<TTestDataSet> master(std::vector<Column>{{u"K", dtString, 5}}, Rows{{u"10"}, {u"abc"}, {u"20"}});
+  Made<TTestDataSet> detail(std::vector<Column>{{u"DEPTNO", dtInt32}}, Rows{{10}, {20}, {Variant::Null()}});
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  detail.SetMasterSource(&source);
+  detail.SetMasterFields(u"K");
+  detail.SetDetailFields(u"DEPTNO");
+  master.Open();
+  detail.Open();
+  for (const char16_t* expected : {u"10", u"", u"20"}) {
+    EXPECT_EQ(detail.All(u"DEPTNO"), expected);
+    master.Next();
+  }
+  master.First();
+  master.Next();
+  detail.Close();
+  detail.Open();
+  EXPECT_TRUE(detail.IsEmpty());
+}
+
+TEST(DataSet, ASizedBlobComesBack) {
+  for (const bool cached : {false, true}) {
+    Made<TTestDataSet> data(std::vector<Column>{{u"M", dtMemo}}, Rows{{u"hello"}});
+    data.SetCachedUpdates(cached);
+    data.Open();
+    TField& memo = data.FieldByName(u"M");
+    for (const int64_t size : {2, 9, 0}) {
+      data.Edit();
+      data.CreateBlobStream(memo, bmReadWrite)->SetSize(size);
+      EXPECT_EQ(memo.IsNull(), size == 0);
+      EXPECT_EQ(memo.OldValue().ToString(), u"hello");
+      if (cached) {
+        data.Post();
+        EXPECT_NE(memo.AsString(), u"hello");
+        data.CancelUpdates();
+      } else {
+        data.Cancel();
+      }
+      EXPECT_EQ(memo.AsString(), u"hello");
+    }
+  }
+}
+
+TEST(DataSet, BookmarksNeverLeadToOtherRecords) {
+  Made<TTestDataSet> data(People, PeopleRows);
+  data.SetCachedUpdates(true);
+  data.Open();
+  data.Append();
+  data.FieldByName(u"ID").SetValue(9);
+  data.Post();
+  const TBookmark gone = data.GetBookmark();
+  data.Delete();
+  data.First();
+  const TBookmark first = data.GetBookmark();
+  data.Edit();  // its old values take the memory that became free
+  data.FieldByName(u"ID").SetValue(4);
+  data.Post();
+  EXPECT_FALSE(data.BookmarkValid(gone));
+  EXPECT_TRUE(data.BookmarkValid(first));
+  data.Last();
+  data.GotoBookmark(first);
+  EXPECT_EQ(data.Text(u"ID"), u"4");
+}
+
+TEST(DataSet, CountsWhatItShows) {
+  Made<TTestDataSet> memos(std::vector<Column>{{u"M", dtMemo}}, Rows{{Variant::Null()}, {Variant::Null()}});
+  memos.SetFilter(u"M IS NULL");
+  memos.SetFiltered(true);
+  memos.Open();
+  memos.Edit();
+  memos.FieldByName(u"M").SetAsString(u"text");
+  memos.Post();
+  EXPECT_EQ(memos.GetRecordCount(), 1);
+
+  Made<TTestDataSet> data(People, PeopleRows);
+  data.SetCachedUpdates(true);
+  data.Open();
+  while (!data.IsEmpty()) data.Delete();
+  data.FindNext();
+  data.CancelUpdates();
+  EXPECT_EQ(data.GetRecordCount(), 3);
+  EXPECT_FALSE(data.IsEmpty());
+}
+
+TEST(DataSet, TimeStampsHaveTheirFractionsInTexts) {
+  Made<TTestDataSet> data(
+      std::vector<Column>{{u"T", dtSQLTimeStamp}, {u"Z", dtSQLTimeStampOffset}},
+      Rows{{TSQLTimeStamp{2021, 3, 4, 5, 6, 7, 8}, TSQLTimeStampOffset{2021, 3, 4, 5, 6, 7, 123, -5, 30}}});
+  data.Open();
+  const String stamp = data.Text(u"T"), zoned = data.Text(u"Z");
+  EXPECT_TRUE(stamp.ends_with(u":07.008")) << ToUtf8(stamp);
+  EXPECT_TRUE(zoned.ends_with(u":07.123 -05:30")) << ToUtf8(zoned);
+  EXPECT_TRUE(data.Locate(u"Z", zoned));
+  data.Edit();
+  data.FieldByName(u"T").SetAsString(stamp);
+  data.FieldByName(u"Z").SetAsString(zoned);
+  data.Post();
+  EXPECT_EQ(data.Text(u"T") + data.Text(u"Z"), stamp + zoned);
+}
+
 TEST(DataSet, UsersFieldsMustFitTheirColumns) {
   Made<TTestDataSet> data(People, PeopleRows);
   data.FieldDefs.Update();

@@ -112,6 +112,14 @@ TEST(Dates, Formats) {
   for (const auto& [format, text] : cases) EXPECT_EQ(ToUtf8(FormatDateTime(format, value)), text);
 }
 
+TEST(Dates, TimeStampsKeepTheirFractions) {
+  const std::tuple<uint32_t, const char16_t*, const char*> cases[] = {
+      {123456789, u"ss.zzz", "05.123"}, {66036, u"zzzzzzz", "0066036"}, {7, u"zzz", "007"}, {7, u"z", "7"}};
+  for (const auto& [fractions, format, text] : cases)
+    EXPECT_EQ(ToUtf8(SQLTimeStampToStr(format, {2024, 2, 9, 13, 4, 5, fractions})), text);
+  EXPECT_EQ(ToUtf8(Variant(TSQLTimeStamp{2024, 2, 9, 0, 0, 0, 5}).ToString()), "2024-02-09 00:00:00.005");
+}
+
 TEST(Dates, Texts) {
   const std::pair<const char16_t*, const char*> cases[] = {
       {u"2024-02-09", "2024-02-09 00:00:00.000"},

@@ -1,4 +1,4 @@
-#include "common/timestamp_offset.h"
+#include "runtime/timestamp_offset.h"
 
 #include <algorithm>
 #include <cstdlib>
