@@ -264,11 +264,6 @@ String Encoding::GetString(std::span<const uint8_t> bytes) const {
   return result;
 }
 
-AnsiString Encoding::GetAnsiString(std::span<const uint8_t> bytes) const {
-  return CodePage() == SystemCodePage() ? AnsiString(Chars(bytes), bytes.size())
-                                        : WideToAnsi(GetString(bytes));
-}
-
 Bytes Encoding::Convert(const Encoding& source, const Encoding& dest, std::span<const uint8_t> bytes) {
   return source.CodePage() == dest.CodePage() ? Bytes(bytes.begin(), bytes.end())
                                               : dest.GetBytes(source.GetString(bytes));

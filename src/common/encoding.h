@@ -40,7 +40,6 @@ class Encoding {
   String GetString(const void* bytes, size_t count) const {
     return GetString({static_cast<const uint8_t*>(bytes), count});
   }
-  AnsiString GetAnsiString(std::span<const uint8_t> bytes) const;
 
   static Bytes Convert(const Encoding& source, const Encoding& dest, std::span<const uint8_t> bytes);
 };

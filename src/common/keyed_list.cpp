@@ -13,12 +13,6 @@ int TStrValueStringList::IndexOf(StringView key) const {
   return -1;
 }
 
-const String& TStrValueStringList::GetName(StringView key) const {
-  static const String empty;
-  const int index = IndexOf(key);
-  return index < 0 ? empty : FItems[static_cast<size_t>(index)].Value;
-}
-
 void TStrValueStringList::SetName(StringView key, String value) {
   const int index = IndexOf(key);
   if (index < 0)
@@ -30,16 +24,6 @@ void TStrValueStringList::SetName(StringView key, String value) {
 size_t TStrValueStringList::Add(String key, String value) {
   FItems.push_back({std::move(key), std::move(value)});
   return FItems.size() - 1;
-}
-
-void TStrValueStringList::Insert(size_t index, String key, String value) {
-  if (index > FItems.size()) throw EListError(Format(u"List index out of bounds (%d)", index));
-  FItems.insert(FItems.begin() + static_cast<ptrdiff_t>(index), {std::move(key), std::move(value)});
-}
-
-void TStrValueStringList::Delete(size_t index) {
-  At(index);
-  FItems.erase(FItems.begin() + static_cast<ptrdiff_t>(index));
 }
 
 }  // namespace tervak

@@ -13,12 +13,9 @@ class TStrValueStringList {
   size_t Count() const { return FItems.size(); }
   const String& GetKey(size_t index) const { return At(index).Key; }
   const String& GetValue(size_t index) const { return At(index).Value; }
-  int IndexOf(StringView key) const;            // -1 = absent
-  const String& GetName(StringView key) const;  // the value; "" when absent
-  void SetName(StringView key, String value);   // keeps the spelling of a key that is there
-  size_t Add(String key, String value);         // allows duplicates
-  void Insert(size_t index, String key, String value);
-  void Delete(size_t index);
+  int IndexOf(StringView key) const;           // -1 = absent
+  void SetName(StringView key, String value);  // keeps the spelling of a key that is there
+  size_t Add(String key, String value);        // allows duplicates
   void Clear() { FItems.clear(); }
 
  private:

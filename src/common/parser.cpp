@@ -61,12 +61,6 @@ void TParser::SetStringQuotes(StringView quotes) {
   }
 }
 
-void TParser::SetText(String text) {
-  FInput = TParserInput(String());
-  FText = std::move(text);
-  ToBegin();
-}
-
 void TParser::ToBegin() {
   if (FInput.Stream && (FDropped > 0 || !FText.empty() || FTail > 0)) {
     FInput.Stream->SetPosition(FStreamStart);

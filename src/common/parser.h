@@ -96,7 +96,6 @@ class TParser {
   bool OmitKeywords = false;        // every word comes back as an identifier
   char16_t DecimalSeparator;
 
-  void SetText(String text);
   virtual void ToBegin();
 
   virtual int GetNext(String& lexem);

@@ -110,7 +110,6 @@ int TOCIRecordSet::GetNlsFormatLength(int nlsParam) {
 
 namespace {
 
-bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
 bool IsWideType(TDataTypeCode type) {
   return type == dtWideString || type == dtExtWideString || type == dtWideMemo;
 }

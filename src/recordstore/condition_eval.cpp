@@ -10,9 +10,7 @@ namespace tervak {
 namespace {
 
 bool IsDateField(const TExpressionNode* node) {
-  if (node->Type != ntField) return false;
-  const TDataTypeCode type = node->Field->GetMapDataType();
-  return type == dtDate || type == dtTime || type == dtDateTime;
+  return node->Type == ntField && IsDateType(node->Field->GetMapDataType());
 }
 
 bool IsBooleanField(const TExpressionNode* node) {

@@ -185,12 +185,6 @@ void TData::AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent) {
   }
 }
 
-bool TData::HasFieldsOfTypes(std::initializer_list<TDataTypeCode> types) const {
-  for (const TFieldDesc* field : *FFields)
-    if (std::find(types.begin(), types.end(), field->DataType()) != types.end()) return true;
-  return false;
-}
-
 // --- Layout
 
 namespace {

@@ -86,7 +86,6 @@ class TData : public TObject {
   virtual void ExplicitInitFields() { InitFields(); }
   virtual void ClearFields();
   virtual bool FieldListDependsOnParams() { return false; }
-  bool HasFieldsOfTypes(std::initializer_list<TDataTypeCode> types) const;
   bool HasBlobFields() const { return FHasBlobFields; }
   bool HasComplexFields() const { return FHasComplexFields; }
 
@@ -162,7 +161,6 @@ class TData : public TObject {
   virtual int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options);
   int CompareFieldValue(const TFieldValue& value, const TFieldDesc* field, uint8_t* recBuf,
                         TValueCompareOptions options = vcNone, bool useMapped = false);
-  static bool CompatibleFieldDescs(const TFieldDesc* a, const TFieldDesc* b);
   virtual TValueCompareOptions GetSortOptions(TSortType type);
 
   // --- Blobs of a record
@@ -262,7 +260,7 @@ class TData : public TObject {
   std::function<void()> OnApplyUpdatesDone;
   std::function<void()> OnFieldsDescribed;  // the time to add calculated fields
   std::function<void()> OnFieldsChanged;
-  std::function<bool(uint8_t*recBuf)> OnFilterRecord, OnMasterDetailFilter, OnRangeFilter;
+  std::function<bool(uint8_t*recBuf)> OnFilterRecord, OnMasterDetailFilter;
   // Computes the calculated fields of `target`, whose data come from `source` (null: are there already).
   std::function<void(uint8_t* target, const uint8_t* source)> OnCalcRecordFields;
 

@@ -119,8 +119,6 @@ int CompareVariantValues(const Variant& a, const Variant& b, TValueCompareOption
 
 namespace {
 
-bool IsInteger(TDataTypeCode type) { return type >= dtInt8 && type <= dtUInt64; }
-
 // Integers of all widths as one; unsigned 64-bit ones above the signed range keep their order.
 __int128 ReadInteger(const TFieldValue& value) {
   const uint8_t* data = value.Data;
@@ -145,8 +143,6 @@ __int128 ReadInteger(const TFieldValue& value) {
       throw EConvertError(u"Cannot convert type");
   }
 }
-
-bool IsDateType(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
 
 TDateTime ReadDate(const TRecordSetClass& recordSet, const TFieldValue& value) {
   TDateTime date;
@@ -179,7 +175,6 @@ const uint8_t* Bytewise(const TFieldValue& value) {
 }
 
 bool IsAnsiText(TDataTypeCode type) { return type == dtString || type == dtExtString || type == dtGuid; }
-bool IsWideText(TDataTypeCode type) { return type == dtWideString || type == dtExtWideString; }
 
 AnsiView AnsiOf(const TFieldValue& value) {
   const uint8_t* data = Bytewise(value);
@@ -232,9 +227,8 @@ String TData::ComparedText(const TFieldValue& value) {
     String copy;
     return String(WideOf(value, copy));
   }
-  if (IsInteger(value.DataType)) return GetDataAsVariant(value).ToString();
-  if (value.DataType >= dtSingle && value.DataType <= dtCurrency)
-    return FloatToStr(ReadReal(RecordSetClass(), value));
+  if (IsIntegerType(value.DataType)) return GetDataAsVariant(value).ToString();
+  if (IsRealType(value.DataType)) return FloatToStr(ReadReal(RecordSetClass(), value));
   if (RecordSetClass().IsBlobDataType(value.DataType))
     return static_cast<TBlob*>(Marshal::ReadPtr<TSharedObject>(value.Data))->GetAsWideString();
   throw EConvertError(u"Cannot convert type");
@@ -244,8 +238,8 @@ int TData::CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompa
   const TRecordSetClass& recordSet = RecordSetClass();
   const bool trim = b.Fixed ? FTrimFixedChar : FTrimVarChar;
   const TDataTypeCode type = a.DataType;
-  if (IsInteger(type)) {
-    if (IsInteger(b.DataType)) return Order(ReadInteger(a), ReadInteger(b));
+  if (IsIntegerType(type)) {
+    if (IsIntegerType(b.DataType)) return Order(ReadInteger(a), ReadInteger(b));
     return OrderReals(ReadReal(recordSet, a), ReadReal(recordSet, b), DoubleTolerance);
   }
   if (IsAnsiText(type)) {
@@ -325,11 +319,6 @@ int TData::CompareFieldValue(const TFieldValue& value, const TFieldDesc* field, 
                              TValueCompareOptions options, bool useMapped) {
   return CompareValues(value, useMapped ? GetMappedValue(field, recBuf) : GetFieldValue(field, recBuf),
                        options);
-}
-
-bool TData::CompatibleFieldDescs(const TFieldDesc* a, const TFieldDesc* b) {
-  return a->DataType() == b->DataType() && !a->IsBlob() &&
-         (a->DataType() != dtBytes || a->Length == b->Length);
 }
 
 TValueCompareOptions TData::GetSortOptions(TSortType type) {

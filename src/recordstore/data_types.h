@@ -56,6 +56,13 @@ enum : TDataTypeCode {
   dtXML      // 8       a provider's object
 };
 
+// Groups of them; the types that providers add belong to none.
+constexpr bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
+constexpr bool IsWideText(TDataTypeCode type) { return type == dtWideString || type == dtExtWideString; }
+constexpr bool IsIntegerType(TDataTypeCode type) { return type >= dtInt8 && type <= dtUInt64; }
+constexpr bool IsRealType(TDataTypeCode type) { return type >= dtSingle && type <= dtCurrency; }
+constexpr bool IsDateType(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
+
 // The forms in which a date or time leaves and enters a record.
 enum TDateFormat : uint8_t {
   dfMSecs,     // double: milliseconds, day 1 being 0001-01-01

@@ -86,8 +86,6 @@ constexpr TDateFormat HandOverFormat(TDataTypeCode type) {
   return type == dtDate ? dfDate : type == dtTime ? dfTime : dfMSecs;
 }
 
-constexpr bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
-
 }  // namespace
 
 // --- Nulls
@@ -328,7 +326,7 @@ void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* sourc
   } else if (field->HasParent()) {
     uint8_t date[sizeof(TDateTime)];  // as in a slot
     const TDataTypeCode type = field->DataType();
-    if (type >= dtDate && type <= dtDateTime) {
+    if (IsDateType(type)) {
       field->RecordSetClass().PutDateToBuf(date, source, true, HandOverFormat(type));
       source = date;
     }

@@ -173,11 +173,6 @@ TFieldDesc* TFieldDescs::Add(Own<TFieldDesc> field) {
   return FItems.back().get();
 }
 
-void TFieldDescs::Delete(int index) {
-  FNames.clear();
-  FItems.erase(FItems.begin() + index);
-}
-
 void TFieldDescs::Clear() {
   FNames.clear();
   FItems.clear();

@@ -120,7 +120,6 @@ class TFieldDescs {
   bool Empty() const { return FItems.empty(); }
   TFieldDesc* operator[](int index) const { return FItems[index].get(); }
   TFieldDesc* Add(Own<TFieldDesc> field);
-  void Delete(int index);
   void Clear();
 
   // Ignores case. A top-level field's name wins over a child's name or anybody's full name.

@@ -57,9 +57,6 @@ size_t ExpandLineBreaksA(const void* source, size_t length, void* dest, size_t r
 size_t ExpandLineBreaksW(const void* source, size_t length, void* dest, size_t room) {
   return Expand<char16_t>(source, length, dest, room);
 }
-size_t ExpandLineBreaksWBE(const void* source, size_t length, void* dest, size_t room) {
-  return Expand<char16_t, 0x0D00, 0x0A00>(source, length, dest, room);
-}
 size_t CollapseLineBreaksA(const void* source, size_t length, void* dest, size_t room) {
   return Collapse<char>(source, length, dest, room);
 }

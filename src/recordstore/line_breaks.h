@@ -10,7 +10,6 @@ namespace tervak {
 // A lone LF becomes CR LF; a NUL ends the text. 8-bit text is cut between characters.
 size_t ExpandLineBreaksA(const void* source, size_t length, void* dest, size_t room);
 size_t ExpandLineBreaksW(const void* source, size_t length, void* dest, size_t room);
-size_t ExpandLineBreaksWBE(const void* source, size_t length, void* dest, size_t room);  // big-endian
 // CR LF becomes LF.
 size_t CollapseLineBreaksA(const void* source, size_t length, void* dest, size_t room);
 size_t CollapseLineBreaksW(const void* source, size_t length, void* dest, size_t room);

@@ -326,7 +326,7 @@ bool TMemData::OmitRecord(TItemHeader* item) {
 bool TMemData::IsFilteredOut(TItemHeader* item) {
   if (FCachedUpdates && !(FFilterItemTypes & (1 << item->Status))) return true;
   const TExpressionNode* condition = FFilter ? FFilter->Root() : nullptr;
-  if (!OnFilterRecord && !OnMasterDetailFilter && !OnRangeFilter && !condition) return false;
+  if (!OnFilterRecord && !OnMasterDetailFilter && !condition) return false;
 
   const StillFilled filled(*this);
   uint8_t* record = item->Record();
@@ -351,7 +351,7 @@ bool TMemData::IsFilteredOut(TItemHeader* item) {
   FFilterRecBuf = record;
   if (refuses(OnFilterRecord) || refuses(OnMasterDetailFilter)) return true;
   FFilterRecBuf = record;
-  return (condition && !EvalCondition(condition)) || refuses(OnRangeFilter);
+  return condition && !EvalCondition(condition);
 }
 
 void TMemData::FilterUpdated() {

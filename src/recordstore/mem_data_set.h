@@ -164,7 +164,6 @@ class TMemDataSet : public TDataSet {
 
   virtual TDataSetServiceClass GetDataSetServiceClass() const;
   virtual void DataReopen();
-  virtual void ApplyRecord();
 
   // --- Field definitions
   virtual bool FieldDefsOutdated();

@@ -109,10 +109,6 @@ void TMemDataSet::PerformHook(bool (TDataSetUpdater::*operation)()) {
   (FService->Updater()->*operation)();
 }
 
-void TMemDataSet::ApplyRecord() {
-  PerformHook(State() == dsEdit ? &TDataSetUpdater::PerformUpdate : &TDataSetUpdater::PerformAppend);
-}
-
 TUpdateAction TMemDataSet::ApplyOneRecord(TDataSetUpdater& updater, TUpdateKind kind, bool isLast) {
   if (OnUpdateRecord) {
     TUpdateAction action = uaFail;

@@ -75,7 +75,6 @@ void TDataLink::DataEvent(TDataEvent event, TField* field) {
     case deDataSetChange:
     case deDataSetScroll:
     case deLayoutChange:
-    case deParentScroll:
       return RecordChanged(nullptr);
     case deCheckBrowseMode:
       return CheckBrowseMode();

@@ -19,8 +19,7 @@ enum TDataEvent : uint8_t {
   deUpdateState,      // the dataset's state changed
   deCheckBrowseMode,  // an edit is about to end
   dePropertyChange,
-  deFieldListChange,
-  deParentScroll
+  deFieldListChange
 };
 
 class TDataSource : public TComponent {

@@ -40,7 +40,6 @@ String BinToHex(std::span<const uint8_t> bytes) {
   return result;
 }
 
-size_t HexToBin(StringView text, uint8_t* into, size_t room) { return Read(text, into, room); }
 size_t HexToBin(AnsiView text, uint8_t* into, size_t room) { return Read(text, into, room); }
 Bytes HexToBin(StringView text) {
   Bytes result(text.size() / 2);

@@ -13,7 +13,6 @@ String BinToHex(std::span<const uint8_t> bytes);
 
 // Reads up to `room` pairs and stops at a character outside "0".."f" or at half a pair; inside that range
 // what is no digit counts as 0. Returns the bytes written.
-size_t HexToBin(StringView text, uint8_t* into, size_t room);
 size_t HexToBin(AnsiView text, uint8_t* into, size_t room);
 Bytes HexToBin(StringView text);
 

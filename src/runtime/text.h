@@ -98,7 +98,6 @@ std::optional<int64_t> TryStrToInt64(StringView text);
 int32_t StrToInt(StringView text);  // raises "'%s' is not a valid integer value"
 int64_t StrToInt64(StringView text);
 int32_t StrToIntDef(StringView text, int32_t fallback);
-int64_t StrToInt64Def(StringView text, int64_t fallback);
 
 // --- Booleans: "True"/"False" in any case, or a number (0 is False).
 String BoolToStr(bool value);

@@ -162,7 +162,6 @@ int64_t StrToInt64(StringView text) {
 }
 
 int32_t StrToIntDef(StringView text, int32_t fallback) { return TryStrToInt(text).value_or(fallback); }
-int64_t StrToInt64Def(StringView text, int64_t fallback) { return TryStrToInt64(text).value_or(fallback); }
 
 String BoolToStr(bool value) { return value ? u"True" : u"False"; }
 

@@ -20,11 +20,6 @@ void TEvent::SetEvent() {
     FChanged.notify_one();
 }
 
-void TEvent::ResetEvent() {
-  std::lock_guard lock(FMutex);
-  FSet = false;
-}
-
 bool TEvent::WaitFor(std::optional<uint32_t> ms) {
   std::unique_lock lock(FMutex);
   const auto set = [this] { return FSet; };

@@ -18,7 +18,6 @@ class TEvent {
  public:
   explicit TEvent(bool manualReset = true, bool set = false) : FManualReset(manualReset), FSet(set) {}
   void SetEvent();
-  void ResetEvent();
   bool WaitFor(std::optional<uint32_t> ms = std::nullopt);  // false = the time ran out
 
  private:

@@ -64,7 +64,6 @@ constexpr TTypeKind KindOf(TDataTypeCode type) {
 }
 
 constexpr bool IsDecimal(TDataTypeCode type) { return type == dtBCD || type == dtFMTBCD; }
-constexpr bool IsWideText(TDataTypeCode type) { return type == dtWideString || type == dtExtWideString; }
 
 // Whether a field may show a stored `source` as `dest`.
 constexpr bool CanShowAs(TDataTypeCode source, TDataTypeCode dest) {
