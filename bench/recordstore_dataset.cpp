@@ -93,6 +93,26 @@ void Walk(benchmark::State& state) {
 }
 BENCHMARK(Walk)->Unit(benchmark::kMillisecond);
 
+// 20,000 records are looked for in a list of 2,000 texts, of which the last one matches.
+void FilterByList(benchmark::State& state) {
+  TMemDataSet& data = Data();
+  String filter = u"NAME IN (";
+  for (int i = 0; i < 1999; ++i) filter += u"'other name " + IntToStr(i) + u"', ";
+  filter += u"'some name')";
+  data.SetFilter(u"ID < 20000 AND " + filter);
+  size_t shown = 0;
+  for (auto _ : state) {
+    data.SetFiltered(true);
+    shown = static_cast<size_t>(data.GetRecordCount());
+    state.PauseTiming();
+    data.SetFiltered(false);
+    state.ResumeTiming();
+  }
+  if (shown != 20000) state.SkipWithError("the filter shows other records");
+  state.SetItemsProcessed(state.iterations() * 20000);
+}
+BENCHMARK(FilterByList)->Unit(benchmark::kMillisecond);
+
 void FieldByName(benchmark::State& state) {
   TMemDataSet& data = Data();
   for (auto _ : state) benchmark::DoNotOptimize(&data.FieldByName(u"amount"));
