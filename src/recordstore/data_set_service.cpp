@@ -121,7 +121,11 @@ void TDataSetService::WriteFieldXMLType(TField& field, const TFieldDesc& desc, c
   writer.WriteAttributeString(u"dt:type", r4 ? u"r4" : row->XmlType);
   if (row->DbType && !text) writer.WriteAttributeString(u"rs:dbtype", row->DbType);
   if (row->Parts & MaxSize) writer.WriteAttributeString(u"dt:maxLength", IntToStr(r4 ? 4 : desc.Size));
-  if (row->Parts & MaxLength) writer.WriteAttributeString(u"dt:maxLength", IntToStr(desc.Length));
+  if (row->Parts & MaxLength) {
+    // Of text the characters count, not the bytes of its slot.
+    const int length = field.IsText() && field.Size() > 0 ? field.Size() : desc.Length;
+    writer.WriteAttributeString(u"dt:maxLength", IntToStr(length));
+  }
   if (row->Parts & MaxLong) writer.WriteAttributeString(u"dt:maxLength", u"2147483647");
   if (row->Parts & MaxGuid) writer.WriteAttributeString(u"dt:maxLength", u"38");
   if (row->DbType && text) writer.WriteAttributeString(u"rs:dbtype", row->DbType);

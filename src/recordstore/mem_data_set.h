@@ -5,6 +5,7 @@
 #pragma once
 
 #include "recordstore/data_set_service.h"
+#include "recordstore/data_set_settings.h"
 #include "recordstore/field_type_map.h"
 #include "recordstore/mem_data.h"
 #include "recordstore/timer.h"
@@ -17,14 +18,6 @@ constexpr int loNearest = 4;          // the first record that is not before the
 constexpr int loNext = 8;             // search behind the current record
 constexpr int loUp = 16;              // search backwards
 constexpr int loPartialCompare = 32;  // the key may stand anywhere in the value
-
-struct TDataSetSettings {              // of all datasets of the program
-  bool ChangeAfterOpen = true;         // those who follow hear of a change behind AfterOpen
-  bool FollowInsertingMaster = false;  // details follow a master that inserts, and show for an empty one
-  bool ConvertDefaultValues = false;   // default expressions are values already: quotes belong to them
-  bool ReturnFailedUpdates = false;    // uaFail from OnUpdateRecord marks the record and raises nothing
-};
-inline TDataSetSettings DataSetSettings;
 
 struct TLocalMDLink {  // the master's value that a detail field must have
   const TFieldDesc* DetailField = nullptr;
