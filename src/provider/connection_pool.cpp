@@ -178,10 +178,29 @@ void ReturnToPool(Own<TCRConnection> connection) {
   place->Pool->PutConnection({std::move(connection), place->Generation});
 }
 
+bool TCRConnectionPool::MayStay(const TCRConnection& connection) {
+  return !connection.IOHandler || connection.IOHandler->AddKeeper(this, [pool = weak_from_this()] {
+    if (const auto present = pool.lock()) present->Release();
+  });
+}
+
+void TCRConnectionPool::Release() {
+  const std::lock_guard looking(FLook);
+  Invalidate();
+  for (;;) {
+    TIdle idle;
+    {
+      const std::lock_guard lock(FMutex);
+      idle = PopIdle();
+    }
+    if (!idle.Connection) return;
+    Close(idle);
+  }
+}
+
 void TCRConnectionPool::PutConnection(TIdle idle) {
   const TCRConnection& connection = *idle.Connection;
-  // An application's handler may end at any time, and connections through it with it: those do not stay.
-  const bool stays = connection.IsValid && connection.GetConnected() && !connection.IOHandler &&
+  const bool stays = connection.IsValid && connection.GetConnected() && MayStay(connection) &&
                      IsWithinLifeTime(connection) && idle.Generation >= FMinimumGeneration &&
                      (idle.Generation >= FGeneration || CheckIsValid(idle));
   if (!stays) return Close(idle);
@@ -204,6 +223,7 @@ void TCRConnectionPool::Clear() {
 // A connection that came back since the last look stays as it is; one that was not needed since is checked;
 // one that was not needed for eight looks is closed. Besides, an eighth of those beyond MinPoolSize goes.
 void TCRConnectionPool::Validate() {
+  const std::lock_guard looking(FLook);
   int64_t lastLook, eighthLook, end;
   int toClose;
   {

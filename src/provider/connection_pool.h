@@ -101,10 +101,13 @@ class TCRConnectionPool : public TObject, public std::enable_shared_from_this<TC
   void PutConnection(TIdle idle);
   bool IsWithinLifeTime(const TCRConnection& connection) const;
   bool CheckIsValid(TIdle& idle);
+  bool MayStay(const TCRConnection& connection);  // the application's handler may end at any time
+  void Release();                                 // closes all idle ones, whatever is going on
   void Close(TIdle& idle) noexcept;
   void Report(const String& text, bool withCount, bool withParams = false) const noexcept;
 
   std::atomic<bool> FReported = false;
+  std::mutex FLook;           // held while idle connections are looked at, and taken before the next one
   mutable std::mutex FMutex;  // of all that follows; never held during a call of a connection or of OnMessage
   std::condition_variable FPlaceFree;
   int FTakenCount = 0;

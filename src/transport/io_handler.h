@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <map>
+#include <mutex>
 #include <vector>
 
 #include "runtime/component.h"
@@ -21,9 +24,19 @@ class TCRIOHandler : public TComponent {
 
   const std::vector<TObject*>& Clients() const { return FClients; }
 
+  // For who keeps connections beyond their use, as a pool does, from any thread. The handler calls `release`
+  // when it ends, and no connection through it may stay. False: it is ending already.
+  bool AddKeeper(const void* keeper, std::function<void()> release);
+
+ protected:
+  void BeforeDestruction() noexcept override;
+
  private:
   friend struct TCRIOHandlerUtils;
   std::vector<TObject*> FClients;  // not owned; each takes itself off
+  std::mutex FLock;                // of the next two
+  std::map<const void*, std::function<void()>> FKeepers;
+  bool FEnding = false;
 };
 
 struct TCRIOHandlerUtils {

@@ -174,6 +174,23 @@ void TCRIOHandler::NewHandshake(TCRVio&) {
   throw SocketException(u"The listener asks for a new TLS handshake, which the I/O handler cannot start");
 }
 
+bool TCRIOHandler::AddKeeper(const void* keeper, std::function<void()> release) {
+  const std::lock_guard lock(FLock);
+  if (!FEnding) FKeepers[keeper] = std::move(release);
+  return !FEnding;
+}
+
+void TCRIOHandler::BeforeDestruction() noexcept {
+  decltype(FKeepers) keepers;
+  {
+    const std::lock_guard lock(FLock);
+    FEnding = true;
+    keepers.swap(FKeepers);
+  }
+  for (const auto& [keeper, release] : keepers) Quietly(release);
+  TComponent::BeforeDestruction();
+}
+
 void TCRIOHandlerUtils::RegisterClient(TCRIOHandler* handler, TObject* client) {
   if (handler) handler->FClients.push_back(client);
 }

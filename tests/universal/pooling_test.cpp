@@ -38,6 +38,31 @@ TEST_F(PooledTest, SessionsAreSharedUntilTheServerDropsThem) {
   EXPECT_EQ(Rows(session), u"X");
 }
 
+class TPlainHandler : public TCRIOHandler {
+ public:
+  std::unique_ptr<TCRVio> Open(const String& host, int port, int) override {
+    auto stream = std::make_unique<TCRVioTcp>(host, port, TIPVersion::ivIPv4);
+    stream->Connect();
+    return stream;
+  }
+};
+
+TEST_F(PooledTest, SessionsOfAHandlerEndWithIt) {
+  const int others = Server->Sessions();
+  auto handler = New<TPlainHandler>();
+  Connection.SetIOHandler(handler.get());
+  for (int i = 0; i < 3; ++i) {
+    Connection.Connect();
+    Connection.Disconnect();
+    EXPECT_EQ(Server->Sessions(), others + 1);
+  }
+  Connection.Connect();  // comes back while the handler is ending
+  handler.reset();
+  EXPECT_FALSE(Connection.Connected());
+  for (int i = 0; i < 100 && Server->Sessions() > others; ++i) WaitMainQueue(20);
+  EXPECT_EQ(Server->Sessions(), others);
+}
+
 TEST_F(PooledTest, ADateFormatStaysWithItsOwner) {
   Connection.SpecificOptions.SetValue(u"DateFormat", u"YYYY");
   Statement.SetSQL(u"begin null; end;");
