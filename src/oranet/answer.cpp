@@ -208,11 +208,6 @@ void TAnswer::ReadParameters() {
         pair.Flag = FReader.Unsigned(4);
       }
       return;
-    case TCallKind::Version:
-      FReader.Int(2);
-      Banner = FReader.Ansi(FReader.Value());
-      Version = FReader.Unsigned(4);
-      return;
     case TCallKind::Execute:
       return ReadQueryParameters();
     case TCallKind::Lob:
@@ -274,7 +269,7 @@ bool TAnswer::ReadSessionMessage() {
     case smSession:
       FReader.Int(2);
       FReader.Byte();
-      if (const uint32_t count = FReader.Unsigned(2)) {
+      if (const uint32_t count = FReader.Unsigned(4)) {
         FReader.Byte();
         for (uint32_t i = 0; i < count; ++i) ReadSetting();
       }

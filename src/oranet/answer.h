@@ -1,20 +1,21 @@
-// One answer of the server: a row of messages that ends with 04 or 09. Most messages mean the same whatever was
-// asked; parameters (08) do not, so the answer is told what its call was. message_reader.h explains the fields.
+// One answer of the server: a row of messages that ends with 04 or 09. Most messages mean the same whatever
+// was asked; parameters (08) do not, so the answer is told what its call was. message_reader.h explains the
+// fields.
 //
 //   04  end       call status int, sequence int, end of call, the error's text bytes when there is an error
 //   06  rows      row header
 //   07  row       the values (value_decoder.h), of a query or of output binds
 //   08  parameters
 //         logon   count int, pairs: key text, value text, flag int
-//         execute count int, numbers; length int, as many bytes; count int, settings; an int; where the request
-//                 wanted the rows of each iteration also a count int and as many ints
+//         execute count int, numbers; length int, as many bytes; count int, settings; an int; where the
+//                 request wanted the rows of each iteration also a count int and as many ints
 //         LOB     the locator as it was sent, bare; of a new LOB an int and a byte; amount int; flag byte
 //   09  end       call status int, sequence int; of log-off, commit, rollback and ping
 //   0B  binds     row header (columns = binds), a byte a bind: 10 out, 20 in, 30 both
 //   0E  LOB data  bytes
 //   0F  warning   number int, length int, flags int, text bytes when both are not 0
-//   10  columns   identity bytes, then longest row int, count int, a byte if there are any, columns, date text,
-//                 4 ints, (5) a text
+//   10  columns   identity bytes, then longest row int, count int, a byte if there are any, columns, date
+//                 text, 4 ints, (5) a text
 //   13  flush     the client sends a 13 back
 //   15  sent columns   count int, a bit a column, lowest first: the others are as in the row before
 //   17  session   a code byte. 02: a text. 05: int, byte, count int, a byte if there are any, settings, int.
@@ -31,7 +32,7 @@
 
 namespace tervak {
 
-enum class TCallKind : uint8_t { Plain, Logon, Version, Execute, Lob };
+enum class TCallKind : uint8_t { Plain, Logon, Execute, Lob };
 
 struct TLogonPair {
   AnsiString Key, Value;
@@ -61,8 +62,6 @@ class TAnswer {
   TEndOfCall End;
   uint32_t CallStatus = 0;
   std::vector<TLogonPair> Pairs;  // of a logon
-  AnsiString Banner;              // of a version call
-  uint32_t Version = 0;
 
   struct {  // of a LOB call: what was asked for, then what came
     Bytes* Locator = nullptr;

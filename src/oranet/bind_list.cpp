@@ -199,6 +199,22 @@ void WriteValue(TMessageWriter& writer, const TColumn& column, TView value) {
 
 }  // namespace
 
+void WriteDescription(TMessageWriter& writer, const TValueDescription& value) {
+  writer.Byte(static_cast<uint8_t>(value.Type));
+  writer.Byte(value.Flags);
+  writer.Byte(0);  // precision
+  writer.Byte(0);  // scale
+  writer.Int(value.Size);
+  writer.Int(value.ArraySize);
+  writer.Int(value.MoreFlags);
+  writer.Text(value.ObjectId);
+  writer.Int(value.ObjectId.empty() ? 0 : 1);  // version
+  writer.Int(value.Form ? csUtf8 : 0);
+  writer.Byte(value.Form);
+  writer.Int(value.LobChars);
+  if (writer.Level >= 8) writer.Int(0);
+}
+
 TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString) : FRequest(request) {
   for (TBind* bind : request.Binds) {
     TItem& item = FBinds.emplace_back();
@@ -299,21 +315,13 @@ void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestStr
 }
 
 void TBindList::WriteDescriptions(TMessageWriter& writer) const {
-  for (const TItem& item : FBinds) {
-    const bool text = item.Column.Form != 0;
-    writer.Byte(static_cast<uint8_t>(item.Column.Type));
-    writer.Byte(item.ArraySize ? kIndicators | kArray : kIndicators);
-    writer.Byte(0);  // precision
-    writer.Byte(0);  // scale
-    writer.Int(item.Column.Size);
-    writer.Int(item.ArraySize);
-    writer.Int(0);  // further flags
-    writer.Text(item.Column.ObjectId);
-    writer.Int(item.Column.ObjectId.empty() ? 0 : 1);  // version
-    writer.Int(text ? csUtf8 : 0);
-    writer.Byte(item.Column.Form);
-    writer.Int(0);  // LOB data that comes with the row
-  }
+  for (const TItem& item : FBinds)
+    WriteDescription(writer, {.Type = item.Column.Type,
+                              .Flags = item.ArraySize ? uint8_t{kIndicators | kArray} : kIndicators,
+                              .Size = item.Column.Size,
+                              .ArraySize = item.ArraySize,
+                              .ObjectId = item.Column.ObjectId,
+                              .Form = item.Column.Form});
 }
 
 void TBindList::WriteRows(TMessageWriter& writer) const {

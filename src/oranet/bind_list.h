@@ -7,6 +7,19 @@
 
 namespace tervak {
 
+// What a request says of a bind or a define, before any values.
+struct TValueDescription {
+  uint16_t Type;
+  uint8_t Flags = 1;
+  uint32_t Size = 0;       // bytes
+  uint32_t ArraySize = 0;  // elements of a PL/SQL table
+  uint32_t MoreFlags = 0;
+  std::span<const uint8_t> ObjectId{};
+  uint8_t Form = 0;       // of text: 1 database, 2 national character set
+  uint32_t LobChars = 0;  // that come with the row
+};
+void WriteDescription(TMessageWriter& writer, const TValueDescription& value);
+
 class TBindList final : public TOutputBinds {
  public:
   // Reads the values of all rows at once: how long they are decides how they are described.

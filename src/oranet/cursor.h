@@ -37,10 +37,12 @@ struct TCursor {
   TCursor& operator=(TCursor&&) noexcept;
   ~TCursor();  // does not close the server's cursor: TTCSession::CloseCursor does
 
-  uint32_t Id = 0;  // the server's; 0: not parsed
+  uint32_t Id = 0;      // the server's; 0: none yet
+  bool Parsed = false;  // the server has its text; else the next execution sends it, on the same cursor
   std::vector<TColumn> Columns;
   bool Executed = false;       // by the server, though an output value may not have fitted
   bool AtEnd = false;          // the server has no more rows
+  bool WantsDefines = false;   // before its first rows come, the server must hear how its LOBs are wanted
   uint64_t RowsProcessed = 0;  // of the last DML; of a query, the rows the server has sent
   int ErrorPosition = 0;       // 0-based, in characters of the SQL text; only after an error
   AnsiString Rowid;            // of the last row changed, 18 characters; empty when there is none

@@ -8,7 +8,8 @@
 //   7  01: temporary; 40: the UTF-16 is little endian
 //  16  BFILE only: directory, then file name, each after its length in 2 bytes
 //
-// Unproven: which of the bits 40 and 80 says "temporary", both bits of byte 7, and the layout of a BFILE's names.
+// Unproven: which of the bits 40 and 80 says "temporary", both bits of byte 7, and the layout of a BFILE's
+// names.
 #pragma once
 
 #include <optional>

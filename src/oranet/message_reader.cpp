@@ -87,7 +87,7 @@ void TMessageReader::ReadColumnType(TColumn& column) {
   column.Scale = ReadScale(column.Type);
   column.Size = Unsigned(4);
   Int(4);  // array size
-  Int(8);  // further flags
+  Int(4);  // further flags
   const TWireSlice id = Text();
   column.ObjectId.assign(At(id), At(id) + id.Length);
   Int(2);  // version of the object type
@@ -109,8 +109,8 @@ int8_t TMessageReader::ReadScale(uint16_t type) {
   return static_cast<int8_t>(-value);
 }
 
-// Whether servers of level 7 send a column's collation is not known. Without it "null allowed" comes next, then
-// the length of the name and the name as a text; with it, 00 or 02 3F FE stand before them.
+// Whether servers of level 7 send a column's collation is not known. Without it "null allowed" comes next,
+// then the length of the name and the name as a text; with it, 00 or 02 3F FE stand before them.
 bool TMessageReader::CollationComes() {
   if (const uint8_t next = Peek(0)) return next == 2;
   if (const uint8_t second = Peek(1); second != 1) return second == 0;
@@ -186,7 +186,7 @@ void TMessageReader::ReadBatchErrors(TEndOfCall& end) {
     error.Row = Unsigned(4);
   });
   if (ended) Byte();
-  list(2, [&](TBatchError& error, bool) {
+  list(4, [&](TBatchError& error, bool) {
     Int(2);
     error.Text = TrimRight(FromUtf8(Ansi(Value())));
     Byte();

@@ -10,18 +10,18 @@
 // Three structures occur in several messages; (n) marks what exists from level n on, which is the lower of
 // both sides' levels.
 //
-//   column       type byte, flags byte, precision byte, scale (below), size int, array size int, further flags
-//                int, object id text, version int, character set int, form byte, size in characters int,
-//                (8) collation int, null allowed byte, length of the name byte, name text, schema text, type
-//                name text, position int, (6) flags int, (17) domain schema text, domain name text,
+//   column       type byte, flags byte, precision byte, scale (below), size int, array size int, further
+//                flags int, object id text, version int, character set int, form byte, size in characters
+//                int, (8) collation int, null allowed byte, length of the name byte, name text, schema text,
+//                type name text, position int, (6) flags int, (17) domain schema text, domain name text,
 //                (20) annotations int, (24) vector: dimensions int, format byte, flags byte
 //   row header   flags byte, columns int, iteration int, rows wanted int, buffer length int, bit vector text,
 //                ROWID text
 //   end of call  rows int, error int, array errors 2 ints, cursor int, error position int, statement kind
 //                byte, fatal byte, flags int, cursor options int, parameter byte, warning byte,
 //                ROWID (object int, file int, a byte, block int, slot int), system's error int, statement
-//                number byte, the call's sequence number byte, filler int, iterations int, logical ROWID text,
-//                batch errors (codes, rows, texts), (7) error int, rows int, (14) 2 ints.
+//                number byte, the call's sequence number byte, filler int, iterations int, logical ROWID
+//                text, batch errors (codes, rows, texts), (7) error int, rows int, (14) 2 ints.
 //                The error's text follows as bytes, when there is an error
 //
 // Unproven: at which level between 6 and 24 each field begins, but for the end of call's at 7; what stands in
@@ -67,8 +67,8 @@ class TMessageReader {
   virtual ~TMessageReader() = default;
 
   // What both sides have agreed on.
-  int Level = 7;            // decides which fields exist
-  bool LongPieces = false;  // the lengths of pieces are ints
+  int Level = kClientLevel;  // decides which fields exist
+  bool LongPieces = false;   // the lengths of pieces are ints
 
   // Forgets the last answer. `buffer` may begin with bytes that are kept before the new one.
   void Begin(TWireBuffer buffer);

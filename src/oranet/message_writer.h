@@ -4,13 +4,15 @@
 #include <span>
 
 #include "common/memory.h"
+#include "oranet/protocol_settings.h"
 #include "oranet/wire_buffer.h"
 
 namespace tervak {
 
 class TMessageWriter {
  public:
-  bool LongPieces = false;  // as agreed with the server
+  int Level = kClientLevel;  // both as agreed with the server
+  bool LongPieces = false;
 
   void Clear() { FData.Truncate(0); }
   std::span<const uint8_t> Data() const { return {FData.Data(), FData.Size()}; }

@@ -7,97 +7,57 @@ namespace {
 
 enum : uint8_t { mtProtocol = 1, mtDataTypes = 2 };
 
-constexpr int kLevel = 7;  // later servers step down to it; a higher one adds fields to most messages
+// Places in the capabilities. What the other bytes mean is mostly unknown; a recorded client sent them all.
+constexpr size_t cpLevel = 7, cpPieces = 37, rpStrings = 6;
+constexpr uint8_t kLongPieces = 0x20, kLongStrings = 4;
 
-// Places in the compile capabilities.
-constexpr size_t cpLogon = 4, cpLevel = 7, cpPieces = 37;
-constexpr uint8_t kLongPieces = 0x20;
+constexpr uint8_t kCompile[] = {0x06, 0x01, 0x00, 0x00, 0xEA, 0x0C, 0x01, kClientLevel, 0x01, 0x01, 0x01,
+                                0x01, 0x01, 0x01, 0x00, 0x29, 0x90, 0x03, 0x07,         0x03, 0x00, 0x01,
+                                0x00, 0xCF, 0x01, 0x37, 0x04, 0x01, 0x00, 0x00,         0x00, 0x1C, 0x00,
+                                0x00, 0x0B, 0xA0, 0x03, 0xB9, 0x00, 0x0F, 0x56,         0x0D, 0x0D, 0x00,
+                                0x28, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00,         0x03, 0x35};
+constexpr uint8_t kRuntime[] = {2, 0, 0, 0, 0, 0, 5, 0, 2, 0, 0, 0};  // byte 1: no time zone follows
 
-constexpr uint8_t kCompile[] = {
-    6,    1, 1, 1, 0x2F, 1, 1,    kLevel, 1, 1, 1, 1, 1, 1,   1,
-    0x29,                          // messages 4 and 9 begin with the call status; bit vectors
-    0x90,                          // messages 4 and 9 carry the sequence number
-    3,    7, 3, 1, 1,    0, 0xCF,  // LOBs: long sizes, data and length with the row
-    1,    7, 4, 1, 0,    0, 0,    0,      0, 0, 0, 0, 0, 0x38};  // implicit results, long pieces, transaction
-                                                                 // ids
-static_assert(sizeof kCompile == cpPieces + 1 && kCompile[cpLogon] == 0x2F && kCompile[cpLevel] == kLevel);
-constexpr uint8_t kRuntime[] = {2, 0, 0, 0, 0, 0, 4};  // the last: strings of 32767 bytes
-constexpr size_t rpStrings = 6;
-constexpr uint8_t kLongStrings = 4;
+// The table of types, in the order of recorded clients. "a" and "a-b": as themselves, in the universal form
+// (1); "a:w/r": wire type w in representation r; "a:-": not supported. From 290 on they are structures of
+// messages.
+constexpr char kTypes[] =
+    "1 2:2/10 252 8 12:12/10 23-33 10-11 40-41 117 120 290-294 298-313 315-323 327-329 331 333-346 348-349 "
+    "354-355 359 363 380-391 393-401 404-407 413-427 429-433 449-450 454-463 466-486 490-496 498-502 509-510 "
+    "513-514 516-543 560 565 572-576 578 563-564 579-585 3-4:2/10 5:1/1 6-7:2/10 9:1/1 13-14:- 15:23/1 "
+    "16-22:- 39:646/1 58:- 68:2/10 69-70:- 74:- 76:- 91:2/10 94:1/1 95:23/1 96 97:96/1 100-102 104:11/1 "
+    "105:- 106 108:109/1 109 110:111/1 111-115 116:102/1 118:- 119 121-123:- 127 136:- 146 147:- "
+    "152-154:2/10 155:1/1 156:12/10 172:2/10 178-183 184:12/10 185-190 191-192:- 195:112/1 196:113/1 "
+    "198:119/1 197:114/1 208 209:- 231 232:231/1 233 241:109/1 515:- 590-592 613-616 647 611 652 648 653 "
+    "612 617 656 639 593-605 622-632 637-638 636 663 640 899-901 646 660-661 665";
 
-enum TRepresentation : uint16_t { rpUniversal = 1, rpOwn = 10 };  // own: the server's form of the value
-
-struct TTypeRange {
-  uint16_t First, Last;
-  uint16_t Wire;  // 0: the type itself
-  TRepresentation Representation;
-};
-constexpr TTypeRange kTypes[] = {{1, 1, 0, rpUniversal},
-                                 {2, 2, 0, rpOwn},
-                                 {8, 8, 0, rpUniversal},
-                                 {12, 12, 0, rpOwn},
-                                 {23, 24, 0, rpUniversal},
-                                 {3, 4, 2, rpOwn},
-                                 {5, 5, 1, rpUniversal},
-                                 {6, 7, 2, rpOwn},
-                                 {9, 9, 1, rpUniversal},
-                                 {10, 11, 0, rpUniversal},
-                                 {15, 15, 23, rpUniversal},
-                                 {25, 33, 0, rpUniversal},
-                                 {39, 39, 120, rpUniversal},
-                                 {40, 41, 0, rpUniversal},
-                                 {68, 68, 2, rpOwn},
-                                 {91, 91, 2, rpOwn},
-                                 {94, 94, 1, rpUniversal},
-                                 {95, 95, 23, rpUniversal},
-                                 {96, 96, 0, rpUniversal},
-                                 {97, 97, 96, rpUniversal},
-                                 {100, 102, 0, rpUniversal},
-                                 {104, 104, 11, rpUniversal},
-                                 {106, 106, 0, rpUniversal},
-                                 {108, 108, 109, rpUniversal},
-                                 {109, 109, 0, rpUniversal},
-                                 {110, 110, 111, rpUniversal},
-                                 {111, 115, 0, rpUniversal},
-                                 {116, 116, 102, rpUniversal},
-                                 {117, 117, 0, rpUniversal},
-                                 {119, 120, 0, rpUniversal},
-                                 {146, 146, 0, rpUniversal},
-                                 {152, 154, 2, rpOwn},
-                                 {155, 155, 1, rpUniversal},
-                                 {156, 156, 12, rpOwn},
-                                 {172, 172, 2, rpOwn},
-                                 {178, 183, 0, rpUniversal},
-                                 {184, 184, 12, rpOwn},
-                                 {185, 185, 178, rpUniversal},
-                                 {186, 186, 179, rpUniversal},
-                                 {187, 187, 180, rpUniversal},
-                                 {188, 188, 181, rpUniversal},
-                                 {189, 189, 182, rpUniversal},
-                                 {190, 190, 183, rpUniversal},
-                                 {195, 195, 112, rpUniversal},
-                                 {196, 196, 113, rpUniversal},
-                                 {197, 197, 114, rpUniversal},
-                                 {208, 208, 0, rpUniversal},
-                                 {231, 231, 0, rpUniversal},
-                                 {232, 232, 231, rpUniversal},
-                                 // The messages' own structures
-                                 {290, 294, 0, rpUniversal},
-                                 {298, 313, 0, rpUniversal},
-                                 {315, 323, 0, rpUniversal},
-                                 {327, 329, 0, rpUniversal},
-                                 {331, 331, 0, rpUniversal},
-                                 {333, 346, 0, rpUniversal},
-                                 {348, 349, 0, rpUniversal},
-                                 {354, 355, 0, rpUniversal},
-                                 {359, 359, 0, rpUniversal},
-                                 {363, 363, 0, rpUniversal},
-                                 {380, 391, 0, rpUniversal},
-                                 {393, 401, 0, rpUniversal},
-                                 {404, 407, 0, rpUniversal},
-                                 {413, 427, 0, rpUniversal},
-                                 {429, 433, 0, rpUniversal},
-                                 {435, 467, 0, rpUniversal}};
+void WriteTypes(TMessageWriter& writer) {
+  const char* at = kTypes;
+  const auto number = [&] {
+    uint16_t value = 0;
+    for (; *at >= '0' && *at <= '9'; ++at) value = static_cast<uint16_t>(value * 10 + (*at - '0'));
+    return value;
+  };
+  const auto skip = [&](char c) { return *at == c && ++at; };
+  do {
+    const uint16_t first = number(), last = skip('-') ? number() : first;
+    uint16_t wire = 0, representation = 1;
+    const bool named = skip(':'), supported = !(named && skip('-'));
+    if (named && supported) {
+      wire = number();
+      skip('/');
+      representation = number();
+    }
+    for (uint16_t type = first; type <= last; ++type) {
+      writer.Big2(type);
+      writer.Big2(!supported ? 0 : named ? wire : type);
+      if (!supported) continue;
+      writer.Big2(representation);
+      writer.Big2(0);
+    }
+  } while (skip(' '));
+  writer.Big2(0);
+}
 
 void Little2(TMessageWriter& writer, uint16_t value) {
   writer.Byte(static_cast<uint8_t>(value));
@@ -147,31 +107,33 @@ TServerTraits ReadProtocolAnswer(TMessageReader& reader) {
   const auto capability = [&](TWireSlice list, size_t place) -> uint8_t {
     return place < list.Length ? reader.At(list)[place] : 0;
   };
-  traits.Level = std::min<int>(kLevel, capability(compile, cpLevel));
+  traits.Level = std::min<int>(kClientLevel, capability(compile, cpLevel));
   traits.LongPieces = capability(compile, cpPieces) & kLongPieces;
   if (capability(runtime, rpStrings) & kLongStrings) traits.LongestString = 32767;
   return traits;
 }
 
 void WriteDataTypes(TMessageWriter& writer) {
-  constexpr uint8_t kManyByteCharset = 1, kConvertLengths = 2;
+  constexpr uint8_t kBareTexts = 1;  // user names and SQL texts come without a length byte (requests.h)
   writer.Byte(mtDataTypes);
   Little2(writer, csUtf8);
   Little2(writer, csUtf8);
-  writer.Byte(kManyByteCharset | kConvertLengths);
+  writer.Byte(kBareTexts);
   writer.Byte(sizeof kCompile);
   writer.Raw(kCompile);
   writer.Byte(sizeof kRuntime);
   writer.Raw(kRuntime);
-  for (const TTypeRange& range : kTypes) {
-    for (uint16_t type = range.First; type <= range.Last; ++type) {
-      writer.Big2(type);
-      writer.Big2(range.Wire ? range.Wire : type);
-      writer.Big2(range.Representation);
-      writer.Big2(0);
-    }
-  }
-  writer.Big2(0);
+  WriteTypes(writer);
+}
+
+void WriteWholeNegotiation(TMessageWriter& writer) {
+  writer.Raw(AnsiView("\x22\1\0\0", 4));
+  WriteProtocolRequest(writer);
+  Little2(writer, csUtf8);
+  writer.Byte(1);
+  writer.Big2(0xD007);
+  writer.Byte(kClientLevel);
+  WriteDataTypes(writer);
 }
 
 void ReadDataTypesAnswer(TMessageReader& reader) {

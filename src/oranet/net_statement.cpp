@@ -181,7 +181,7 @@ int32_t TNetStatement::DefineByPos(TNetHandle*& define, TNetErrorHandle* error, 
 // --- Execute and fetch
 
 void TNetStatement::DescribeIfNeeded() {
-  if (!FScan.IsQuery() || FCursor.Id || !FCursor.Columns.empty()) return;
+  if (!FScan.IsQuery() || FCursor.Parsed || !FCursor.Columns.empty()) return;
   TExecuteRequest request;
   request.Sql = FSql;
   request.Class = TStatementClass::Query;

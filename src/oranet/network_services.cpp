@@ -7,7 +7,7 @@
 namespace tervak {
 namespace {
 
-constexpr uint32_t kMagic = 0xDEADBEEF, kVersion = 0x0B200200;
+constexpr uint32_t kMagic = 0xDEADBEEF, kVersion = 0x17A00000;
 enum : uint16_t { svAuthentication = 1, svEncryption = 2, svIntegrity = 3, svSupervisor = 4 };
 enum : uint16_t { ftBytes = 1, ftByte = 2, ftInt2 = 3, ftVersion = 5, ftStatus = 6 };
 
@@ -65,7 +65,7 @@ Bytes ServicesRequest() {
   Put(order, kMagic, 4);
   Put(order, 3, 2);
   Put(order, 4, 4);
-  for (const int service : {4, 1, 1, 2}) Put(order, service, 2);
+  for (const int service : {4, 1, 2, 3}) Put(order, service, 2);
   Field(services, ftBytes, order);
   Service(services, svAuthentication, 3);
   Field(services, ftInt2, {0xE0, 0xE1});

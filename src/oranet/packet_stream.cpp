@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <cstring>
 
-#include "oranet/protocol_settings.h"
 #include "runtime/text.h"
 #include "transport/io_handler.h"
 
@@ -20,12 +19,13 @@ enum : uint8_t {
   ptResend = 11,
   ptMarker = 12
 };
-enum : uint8_t { mkBreak = 1, mkReset = 2 };
+enum : uint8_t { mkBreak = 1, mkReset = 2, mkOtherBreak = 3 };
 
-constexpr uint16_t kVersion = 315, kLowestVersion = 300;
-constexpr size_t kHeader = 8, kConnectData = 70, kLongestInline = 230;
+constexpr uint16_t kVersion = 319, kLowestVersion = 300;
+constexpr size_t kHeader = 8, kConnectData = 74, kLongestInline = 230;
 constexpr size_t kLongestPacket = 1 << 21;
-constexpr uint16_t kEndOfConnection = 0x0040;
+constexpr uint16_t kEndOfConnection = 0x0040, kEndOfRequest = 0x0800;  // data flags
+constexpr uint32_t kUrgentDataTest = 1, kLogonInOneGo = 0x10000000;    // of an accept
 constexpr uint8_t kServicesWanted = 1, kNoServices = 4;
 constexpr uint8_t kRedirected = 4, kNewHandshake = 8;  // header flags
 constexpr int kMaxResends = 5;
@@ -95,8 +95,7 @@ void ThrowProtocolError(const char16_t* what) {
   throw TNetError(-1, String(u"NET: The server's answer cannot be understood: ") + what);
 }
 
-TNetPacketStream::TNetPacketStream()
-    : FSDU(kConfiguredSDU >= 1 && kConfiguredSDU <= kMaxSDU ? kConfiguredSDU : kMaxSDU), FAhead(65536) {}
+TNetPacketStream::TNetPacketStream() : FAhead(65536) {}
 
 void TNetPacketStream::Close() noexcept {
   std::lock_guard lock(FWriteLock);
@@ -184,18 +183,20 @@ void TNetPacketStream::WriteConnectPacket(AnsiView connectData, bool redirected)
   Put2(p, packet.size());
   p[4] = ptConnect;
   p[5] = redirected ? kRedirected : 0;
+  // As recorded clients send it, whatever all the bits mean.
   Put2(p + 8, kVersion);
   Put2(p + 10, kLowestVersion);
-  Put2(p + 14, FSDU);
-  Put2(p + 16, kDefaultTDU);
-  Put2(p + 18, 0x7F08);
-  p[22] = 1;
+  Put2(p + 12, 0x0C41);
+  Put2(p + 14, kMaxSDU);
+  Put2(p + 16, 0xFFFF);
+  Put2(p + 18, 0x4F98);
+  p[23] = 1;
   Put2(p + 24, connectData.size());
   Put2(p + 26, kConnectData);
-  Put4(p + 28, 2048);
-  p[32] = p[33] = kRequestNetServices ? kServicesWanted : kNoServices;
-  Put4(p + 58, FSDU);
-  Put4(p + 62, kDefaultTDU);
+  p[32] = p[33] = 0x80 | kServicesWanted;
+  Put4(p + 58, kMaxSDU);
+  Put4(p + 62, kMaxTDU);
+  p[73] = 1;
   if (separate) {
     AppendHeader(packet, ptData, 0, connectData.size() + 2);
     packet.insert(packet.end(), 2, uint8_t{0});
@@ -216,9 +217,12 @@ void TNetPacketStream::ReadAccept(const Bytes& body) {
     sdu = Get4(p + 32);
   }
   if (sdu < 64) Garbled(u"an impossible packet size");
-  FSDU = std::min(FSDU, sdu);
-  FServicesWanted =
-      kRequestNetServices && (p[22] & kServicesWanted) && !(p[22] & kNoServices) && !(p[23] & kNoServices);
+  FSDU = std::min(kMaxSDU, sdu);
+  FServicesWanted = (p[22] & kServicesWanted) && !(p[22] & kNoServices) && !(p[23] & kNoServices);
+  const uint32_t flags = body.size() >= 45 - kHeader ? Get4(p + 41) : 0;
+  FMarksRequests = version >= 319;
+  FLogonInOneGo = flags & kLogonInOneGo;
+  if (flags & kUrgentDataTest) SendMarker(mkOtherBreak, 2);
 }
 
 // --- Reading
@@ -341,14 +345,14 @@ void TNetPacketStream::Send(const Bytes& packets) {
   }
 }
 
-void TNetPacketStream::SendMarker(uint8_t code) {
+void TNetPacketStream::SendMarker(uint8_t code, uint8_t kind) {
   Bytes packet;
   AppendHeader(packet, ptMarker, 0, 3);
-  packet.insert(packet.end(), {1, 0, code});
+  packet.insert(packet.end(), {kind, 0, code});
   Send(packet);
 }
 
-void TNetPacketStream::WriteMessage(std::span<const uint8_t> message) {
+void TNetPacketStream::WriteMessage(std::span<const uint8_t> message, bool isRequest) {
   // Several packets go out with one write, so that a long message does not wait packet by packet.
   constexpr size_t kEnough = 1 << 18;
   const size_t room = FSDU - kHeader - 2;
@@ -356,7 +360,9 @@ void TNetPacketStream::WriteMessage(std::span<const uint8_t> message) {
   for (size_t at = 0; at < message.size() || at == 0;) {
     const size_t part = std::min(room, message.size() - at);
     AppendHeader(FOutput, ptData, 0, part + 2);
-    FOutput.insert(FOutput.end(), 2, uint8_t{0});
+    const bool last = at + part == message.size();
+    const uint16_t flags = FMarksRequests && isRequest && last ? kEndOfRequest : 0;
+    FOutput.insert(FOutput.end(), {static_cast<uint8_t>(flags >> 8), static_cast<uint8_t>(flags)});
     FOutput.insert(FOutput.end(), message.begin() + at, message.begin() + at + part);
     at += part;
     if (FOutput.size() >= kEnough || at == message.size()) {

@@ -1,7 +1,8 @@
 // Packets: what carries the protocol's messages over a byte stream.
 //
-// A packet starts with its length (2 bytes and 2 zeros, or 4 bytes from version 315 on, once the connection is
-// accepted), its type, header flags and 2 zeros. Everything is big endian; offsets count from the packet's start.
+// A packet starts with its length (2 bytes and 2 zeros, or 4 bytes from version 315 on, once the connection
+// is accepted), its type, header flags and 2 zeros. Everything is big endian; offsets count from the packet's
+// start.
 //
 //   01 connect    8 version, 10 lowest version, 12 options, 14 SDU, 16 TDU, 18 characteristics,
 //                 20 line turnaround, 22 the number 1, 24 length and 26 offset of the connect data,
@@ -16,7 +17,11 @@
 //   06 data       8 data flags (0800 the last packet of a request, 0040 the connection ends), 10 a part of a
 //                 message
 //   0B resend     the connect packet is to come again; header flag 08: after a new TLS handshake
-//   0C marker     8 the bytes 01 00 and a code: 1 and 3 break, 2 reset
+//   0C marker     8 the bytes 01 00 and a code: 1 and 3 break, 2 reset; 02 00 03 answers an accept that has
+//                 flag 1
+//
+// Unproven: the accept's flags: 1 a test of urgent data follows, 10000000 the logon may come with the
+// negotiation.
 #pragma once
 
 #include <atomic>
@@ -25,6 +30,7 @@
 #include <span>
 
 #include "oranet/net_error.h"
+#include "oranet/protocol_settings.h"
 #include "oranet/wire_buffer.h"
 #include "transport/vio.h"
 
@@ -42,7 +48,8 @@ class TNetPacketStream {
   TNetPacketStream();
 
   // Knocks at the listener behind `stream`, which must be connected. Returns where it sends the client
-  // instead, if it does; TNetError with the listener's number when it refuses. `handler`: made the stream, if any.
+  // instead, if it does; TNetError with the listener's number when it refuses. `handler`: made the stream, if
+  // any.
   std::optional<TRedirect> ConnectToAddress(std::unique_ptr<TCRVio> stream, AnsiView connectData,
                                             bool redirected, TCRIOHandler* handler = nullptr);
   void SetPeer(String name) { FPeer = std::move(name); }  // for the texts of errors
@@ -52,12 +59,13 @@ class TNetPacketStream {
   void SayGoodbye() noexcept;  // the last packet of an orderly end
   bool Connected() const { return FConnected; }
   bool ServicesWanted() const { return FServicesWanted; }  // the exchange about encryption follows
+  bool LogonInOneGo() const { return FLogonInOneGo; }      // may go out together with the negotiation
 
   // Appends the next packet's part of a message. False when the server has broken the call off: what came of
-  // its answer so far is void, and a new one follows. `inMessage`: a message has begun, and its rest must come
-  // soon, unless the server may have filled a packet with what there was.
+  // its answer so far is void, and a new one follows. `inMessage`: a message has begun, and its rest must
+  // come soon, unless the server may have filled a packet with what there was.
   bool ReadData(TWireBuffer& into, bool inMessage = false);
-  void WriteMessage(std::span<const uint8_t> message);
+  void WriteMessage(std::span<const uint8_t> message, bool isRequest = true);
 
   // The call that Break may interrupt. EndCall tells whether a break was sent that the server did not answer.
   void BeginCall();
@@ -77,7 +85,7 @@ class TNetPacketStream {
   void ReadExactly(uint8_t* into, size_t count, bool patient = false);
   void AppendHeader(Bytes& into, uint8_t type, uint8_t flags, size_t body) const;
   void Send(const Bytes& packets);
-  void SendMarker(uint8_t code);
+  void SendMarker(uint8_t code, uint8_t kind = 1);
   void Reset(uint8_t code);
   [[noreturn]] void Garbled(const char16_t* what);
 
@@ -86,10 +94,10 @@ class TNetPacketStream {
   std::atomic<bool> FConnected{false};
   std::mutex FWriteLock;  // a break comes between packets, never into one
   bool FInCall = false, FBreakSent = false;
-  bool FLongLength = false, FServicesWanted = false;
+  bool FLongLength = false, FServicesWanted = false, FLogonInOneGo = false, FMarksRequests = false;
   int FReadTimeout = 0;
   bool FPacketWasFull = false;  // the last one that came
-  uint32_t FSDU;
+  uint32_t FSDU = kMaxSDU;
   Bytes FAhead;  // read from the stream, not yet asked for
   size_t FAheadBegin = 0, FAheadEnd = 0;
   Bytes FOutput;

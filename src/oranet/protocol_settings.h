@@ -5,10 +5,9 @@
 
 namespace tervak {
 
-constexpr bool kRequestNetServices = true;  // take part in the exchange about encryption and checksums
-constexpr bool kEnablePiggyback = true;     // closed cursors and freed LOBs travel with the next call
-constexpr uint32_t kConfiguredSDU = 0;      // the packet size asked for; 0 or too large: the largest
-constexpr uint32_t kMaxSDU = 8192;
-constexpr uint32_t kDefaultTDU = 32767;
+constexpr int kClientLevel = 24;    // of the protocol; servers step down to their own
+constexpr uint32_t kMaxSDU = 8192;  // the packet size asked for
+constexpr uint32_t kMaxTDU = 2097152;
+constexpr uint32_t kLobCharsWithRow = 4000;  // what a row brings of each of its CLOBs
 
 }  // namespace tervak

@@ -1,5 +1,7 @@
 #include "oranet/text_query.h"
 
+#include "runtime/scoped_value.h"
+
 namespace tervak {
 
 std::vector<std::vector<String>> QueryTexts(TTCSession& connection, StringView sql,
@@ -21,6 +23,7 @@ std::vector<std::vector<String>> QueryTexts(TTCSession& connection, StringView s
   }
 
   TCursor cursor;
+  const Finally close([&] { connection.CloseCursor(cursor); });
   connection.Execute(
       cursor, {.Sql = sql, .Class = TStatementClass::Query, .Binds = pointers, .Prefetch = kBlock + 1});
   std::vector<TTextColumn> columns(cursor.Columns.size());
@@ -43,7 +46,6 @@ std::vector<std::vector<String>> QueryTexts(TTCSession& connection, StringView s
         texts.emplace_back(column.Text[row], column.Indicators[row] == -1 ? 0 : column.Lengths[row]);
     }
   }
-  connection.CloseCursor(cursor);
   return rows;
 }
 

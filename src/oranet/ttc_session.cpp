@@ -14,6 +14,7 @@
 #include "oranet/protocol_settings.h"
 #include "oranet/requests.h"
 #include "oranet/server_address.h"
+#include "runtime/scoped_value.h"
 #include "runtime/text.h"
 #include "transport/io_handler.h"
 
@@ -51,14 +52,15 @@ uint32_t ModeBits(uint32_t mode) {
   return bits;
 }
 
-AnsiString SessionTimeZone() {
+AnsiString SessionSettings() {
   const time_t now = time(nullptr);
   tm local{};
   localtime_r(&now, &local);
   const long minutes = std::labs(local.tm_gmtoff) / 60;
-  char text[64];
-  snprintf(text, sizeof text, "ALTER SESSION SET TIME_ZONE='%c%02ld:%02ld'", local.tm_gmtoff < 0 ? '-' : '+',
-           minutes / 60, minutes % 60);
+  char text[128];
+  snprintf(text, sizeof text,
+           "ALTER SESSION SET TIME_ZONE='%c%02ld:%02ld' NLS_LANGUAGE='AMERICAN' NLS_TERRITORY='AMERICA'",
+           local.tm_gmtoff < 0 ? '-' : '+', minutes / 60, minutes % 60);
   return text;
 }
 
@@ -69,6 +71,20 @@ std::vector<TLogonPair> ClientPairs() {
           {"AUTH_MACHINE", client.Host, 0},
           {"AUTH_PID", std::to_string(getpid()), 0},
           {"AUTH_SID", client.User, 0}};
+}
+
+String VersionBanner(uint32_t version, const String& kind) {
+  struct TParts {
+    int Bits[5];
+  };
+  const TParts parts = version >> 24 >= 18 ? TParts{{8, 8, 4, 8, 4}} : TParts{{8, 4, 8, 4, 8}};
+  String banner = u"Oracle Database Release ";
+  int shift = 32;
+  for (const int bits : parts.Bits) {
+    shift -= bits;
+    banner += IntToStr(static_cast<int>(version >> shift & ((1u << bits) - 1))) + (shift ? u"." : u" ");
+  }
+  return banner + kind;
 }
 
 const TLogonPair* FindPair(const std::vector<TLogonPair>& pairs, AnsiView key) {
@@ -85,6 +101,35 @@ AnsiString ValueOf(const std::vector<TLogonPair>& pairs, AnsiView key) {
 uint32_t NumberOf(const std::vector<TLogonPair>& pairs, AnsiView key, uint32_t fallback) {
   const auto number = TryStrToInt64(FromUtf8(ValueOf(pairs, key)));
   return number && *number >= 0 && *number <= 0xFFFFFFFF ? static_cast<uint32_t>(*number) : fallback;
+}
+
+// Whether the columns have CLOBs that can come with the rows, which takes a description of every column.
+bool WantsDefines(const std::vector<TColumn>& columns) {
+  bool clobs = false;
+  for (const TColumn& column : columns) {
+    switch (column.Type) {
+      case otClob:
+        clobs = true;
+        break;
+      case otVarchar:
+      case otChar:
+      case otNumber:
+      case otDate:
+      case otRaw:
+      case otBinaryFloat:
+      case otBinaryDouble:
+      case otTimestamp:
+      case otTimestampTZ:
+      case otTimestampLTZ:
+      case otIntervalYM:
+      case otIntervalDS:
+      case otBlob:
+        break;
+      default:  // how these are described is not known
+        return false;
+    }
+  }
+  return clobs;
 }
 
 // A cursor that a block or a row gave has none yet.
@@ -140,9 +185,13 @@ class TTCSession::Impl {
   void Open(const TConnectSettings& settings, const TServerTarget& target);
   void ExchangeServices();
   void Negotiate();
+  void Agree();
+  void ReadNegotiation();
 
   std::unique_ptr<TLogonKeys> FKeys;
   AnsiString FUser;
+  AnsiString FConnectData;
+  bool FNegotiated = false;
   bool FLateBreak = false;  // a break went out when its call had already been answered
 };
 
@@ -158,6 +207,7 @@ void TTCSession::Impl::Connect(const TConnectSettings& settings) {
   FLateBreak = false;
   ClosedCursors.clear();
   FreedLobs.clear();
+  Writer = TRequestWriter();
 
   const std::vector<TServerTarget> targets = TNetServerAddress::Targets(settings.Server);
   for (size_t i = 0;; ++i) {
@@ -172,7 +222,8 @@ void TTCSession::Impl::Connect(const TConnectSettings& settings) {
   }
   try {
     if (Stream.ServicesWanted()) ExchangeServices();
-    Negotiate();
+    FNegotiated = false;
+    if (!Stream.LogonInOneGo()) Negotiate();
   } catch (...) {
     Stream.Close();
     throw;
@@ -200,6 +251,7 @@ void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarge
     Stream.SetPeer(Format(u"%s:%d", target.Host, target.Port));
     const auto redirect =
         Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0, settings.IOHandler);
+    FConnectData = target.ConnectData;
     if (!redirect) return;
     TServerTarget next = TNetServerAddress::Targets(FromUtf8(redirect->Address)).front();
     next.ConnectData = redirect->ConnectData.empty() ? target.ConnectData : redirect->ConnectData;
@@ -209,7 +261,7 @@ void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarge
 }
 
 void TTCSession::Impl::ExchangeServices() {
-  Stream.WriteMessage(ServicesRequest());
+  Stream.WriteMessage(ServicesRequest(), false);
   TWireBuffer answer;
   const auto view = [&] { return std::span<const uint8_t>(answer.Data(), answer.Size()); };
   try {
@@ -237,8 +289,24 @@ void TTCSession::Impl::Negotiate() {
   Stream.WriteMessage(Writer.Data());
   Reader.Begin({});
   ReadDataTypesAnswer(Reader);
+  Agree();
+}
+
+void TTCSession::Impl::Agree() {
   Reader.Level = Writer.Level = Traits.Level;
   Reader.LongPieces = Writer.LongPieces = Traits.LongPieces;
+  FNegotiated = true;
+}
+
+// Where the negotiation travels with the logon, its answers come first.
+void TTCSession::Impl::ReadNegotiation() {
+  try {
+    Traits = ReadProtocolAnswer(Reader);
+    ReadDataTypesAnswer(Reader);
+  } catch (const TAnswerRestarted&) {  // refused; only the end of the call comes
+    Reader.Restart();
+  }
+  Agree();
 }
 
 // --- Calls
@@ -266,6 +334,7 @@ void TTCSession::Impl::Call(TAnswer& answer, int accepted, int alsoAccepted) {
     try {
       Stream.BeginCall();
       Stream.WriteMessage(Writer.Data());
+      if (!FNegotiated) ReadNegotiation();
       answer.Read();
       late = Stream.EndCall();
     } catch (...) {
@@ -295,7 +364,12 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
 
   TAnswer name(Reader, TCallKind::Logon);
   Reader.Begin({});
-  Begin().Logon(fnLogonName, user, mode, client);
+  Begin();
+  if (!FNegotiated) {
+    Writer.Level = kClientLevel;
+    WriteWholeNegotiation(Writer);
+  }
+  Writer.Logon(fnLogonName, user, mode, client);
   Call(name);
 
   TLogonChallenge challenge;
@@ -309,19 +383,23 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   challenge.MixingRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_SDER_COUNT", challenge.MixingRounds);
   FKeys = std::make_unique<TLogonKeys>(challenge, request.Username, request.Password);
 
-  std::vector<TLogonPair> pairs = {{"AUTH_SESSKEY", FKeys->EncryptedClientKey(), 1}};
-  if (const AnsiString speedy = FKeys->SpeedyKey(); !speedy.empty())
-    pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", speedy, 0});
-  pairs.push_back({"AUTH_PASSWORD", FKeys->EncryptPassword(request.Password), 0});
+  // In the order of recorded clients.
   uint32_t passwordMode = mode | lbWithPassword;
+  std::vector<TLogonPair> pairs = {{"AUTH_PASSWORD", FKeys->EncryptPassword(request.Password), 0}};
   if (!request.NewPassword.empty()) {
     pairs.push_back({"AUTH_NEWPASSWORD", FKeys->EncryptPassword(request.NewPassword), 0});
     passwordMode |= lbChangePassword;
   }
-  pairs.insert(pairs.end(), client.begin(), client.end());
-  pairs.push_back({"SESSION_CLIENT_CHARSET", std::to_string(csUtf8), 0});
+  if (const AnsiString speedy = FKeys->SpeedyKey(); !speedy.empty())
+    pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", speedy, 0});
+  pairs.push_back({"AUTH_SESSKEY", FKeys->EncryptedClientKey(), 1});
+  pairs.insert(pairs.end(), client.begin(), client.end() - 1);  // all but AUTH_SID
+  pairs.push_back({"AUTH_ALTER_SESSION", SessionSettings() + '\0', 1});
   pairs.push_back({"SESSION_CLIENT_DRIVER_NAME", "tervak", 0});
-  pairs.push_back({"AUTH_ALTER_SESSION", SessionTimeZone() + '\0', 1});
+  pairs.push_back({"SESSION_CLIENT_VERSION", "387579904", 0});
+  pairs.push_back({"SESSION_CLIENT_LOBATTR", "1", 0});
+  pairs.push_back({"AUTH_CONNECT_STRING", FConnectData, 0});
+  pairs.push_back({"AUTH_ACL", "4400", 0});
 
   TAnswer proof(Reader, TCallKind::Logon);
   Reader.Begin({});
@@ -336,12 +414,8 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   LoggedOn = true;
   Stream.SetReadTimeout(0);
 
-  TAnswer version(Reader, TCallKind::Version);
-  Reader.Begin({});
-  Begin().Version();
-  Call(version);
-  Banner = FromUtf8(version.Banner);
-  Version = version.Version;
+  Version = NumberOf(proof.Pairs, "AUTH_VERSION_NO", 0);
+  Banner = VersionBanner(Version, FromUtf8(ValueOf(proof.Pairs, "AUTH_VERSION_STRING")));
 
   if (!request.ClientIdentifier.empty()) {
     const AnsiString identifier = ToUtf8(request.ClientIdentifier);
@@ -351,10 +425,10 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
     bind.Size = static_cast<uint32_t>(identifier.size());
     TBind* binds[] = {&bind};
     TCursor cursor;
+    const Finally close([&] { Discard(cursor.Id); });
     Execute(cursor, {.Sql = u"begin dbms_session.set_identifier(:1); end;",
                      .Class = TStatementClass::Block,
                      .Binds = binds});
-    Discard(cursor.Id);
   }
   if (!proof.End.Error) return {};
   return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
@@ -374,9 +448,12 @@ void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
 
 // --- Statements
 
-void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) {
-  const AnsiString sql = cursor.Id ? AnsiString() : ToUtf8(request.Sql);
-  if (!cursor.Id && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
+void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
+  TExecuteRequest request = wanted;
+  if (cursor.Parsed && WantsDefines(cursor.Columns)) request.Prefetch = 0;
+  const AnsiString sql = cursor.Parsed ? AnsiString() : ToUtf8(request.Sql);
+  if (!cursor.Parsed && sql.empty())
+    throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
   TBindList binds(request, Traits.LongestString);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
   cursor.Executed = cursor.AtEnd = false;
@@ -389,6 +466,7 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) 
   Reader.Begin(cursor.Rows->Begin());
   TAnswer answer(Reader, TCallKind::Execute, &cursor,
                  binds.Empty() || request.Class == TStatementClass::Query ? nullptr : &binds);
+  answer.HasRowCounts = writer.HasRowCounts(request);
   const auto finish = [&] {
     cursor.Rows->End(Reader.TakeBuffer());
     const TEndOfCall& end = answer.End;
@@ -409,19 +487,25 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& request) 
     const size_t position = std::min<size_t>(std::max(answer.End.ErrorPosition, 0), sql.size());
     cursor.ErrorPosition = static_cast<int>(FromUtf8(AnsiView(sql).substr(0, position)).size());
     cursor.Rowid.clear();
-    // The server keeps a cursor without a statement. The next execution sends the text again.
-    Discard(std::exchange(cursor.Id, 0));
+    cursor.Parsed = false;  // the server has kept the cursor, but not the statement
     throw;
   }
   finish();
+  cursor.Parsed = true;
   cursor.Rowid = answer.End.Rowid;
   cursor.Executed = !request.DescribeOnly;
+  // Error 0 without a row is not the end: there are LOBs.
+  cursor.WantsDefines = cursor.Executed && request.Class == TStatementClass::Query && !cursor.AtEnd &&
+                        cursor.Rows->Available() == 0 && WantsDefines(cursor.Columns);
   binds.RaiseFailure();
 }
 
 void TTCSession::Impl::FetchCall(TCursor& cursor, uint32_t rows) {
   TRequestWriter& writer = Begin();
-  writer.Fetch(cursor.Id, rows);
+  if (std::exchange(cursor.WantsDefines, false))
+    writer.FetchWithDefines(cursor.Id, cursor.Columns, rows);
+  else
+    writer.Fetch(cursor.Id, rows);
   Reader.Begin(cursor.Rows->Begin());
   TAnswer answer(Reader, TCallKind::Execute, &cursor);
   try {
@@ -513,7 +597,7 @@ uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
 void TTCSession::CloseCursor(TCursor& cursor) noexcept {
   Quietly([&] { FImpl->Discard(cursor.Id); });
   cursor.Id = 0;
-  cursor.Executed = false;
+  cursor.Parsed = cursor.Executed = false;
 }
 
 void TTCSession::Commit() {

@@ -4,21 +4,22 @@
 //   text, numbers, DATE and the like   bytes
 //   8, 24 LONG      bytes, indicator int, return code int
 //   11 ROWID        a byte (0: null), object int, file int, a byte, block int, slot int
-//   208 UROWID      length int (0: null), bytes: 01, object (4), file (2), block (4), slot (2); or a logical one
+//   208 UROWID      length int (0: null), bytes: 01, object (4), file (2), block (4), slot (2); or a logical
+//                   one
 //   112, 113 LOB    length of the locator int (0: null), then what the client asked for:
 //                     locator bytes
 //                     LOB's length int, chunk size int, locator bytes
-//                     LOB's length int, chunk size int, of a CLOB a byte, character set int if that is 1, and form
-//                     byte; data bytes, perhaps only the beginning; locator bytes
+//                     LOB's length int, chunk size int, of a CLOB a byte, character set int if that is 1, and
+//                     form byte; data bytes, perhaps only the beginning; locator bytes
 //   114 BFILE       length int (0: null), locator bytes
 //   102 cursor      a byte (0: null), columns without their identity (answer.h), cursor int
-//   109, 58 object  type id text, object id text, snapshot text, version int, length of the image int, flags int,
-//                   image bytes unless its length is 0
+//   109, 58 object  type id text, object id text, snapshot text, version int, length of the image int, flags
+//                   int, image bytes unless its length is 0
 //
 // Unproven: all but text, numbers, 112 and 109; the data of a BLOB.
 //
-// From there to the buffers: The pair of column type and buffer type
-// decides once which decoder runs; it then takes a whole column of rows at a time.
+// On the way to the buffers, the pair of column type and buffer type decides once which decoder runs; it then
+// takes a whole column of rows at a time.
 #pragma once
 
 #include "oranet/message_reader.h"

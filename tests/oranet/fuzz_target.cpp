@@ -130,7 +130,7 @@ void ReadAnswer(uint8_t kind, uint8_t level, std::span<const uint8_t> packets) {
   TNetPacketStream stream;
   if (stream.ConnectToAddress(std::make_unique<Feed>(packets), "(X=)", false)) return;
   TMessageReader reader(stream);
-  reader.Level = level % 8;
+  reader.Level = level % 32;
   reader.LongPieces = level & 0x80;
   reader.Begin({});
   Bytes locator(40), data;
@@ -142,7 +142,7 @@ void ReadAnswer(uint8_t kind, uint8_t level, std::span<const uint8_t> packets) {
     case 2:
       return TAnswer(reader, TCallKind::Logon).Read();
     case 3:
-      return TAnswer(reader, TCallKind::Version).Read();
+      return TAnswer(reader, TCallKind::Plain).Read();
     case 4: {
       TAnswer answer(reader, TCallKind::Lob);
       answer.Lob.Locator = &locator;

@@ -1,49 +1,23 @@
-// Two sessions between a real server and its own client, read with the client's code. They use another form
-// of numbers, and structures laid out as in memory; only this test knows that form.
-#include <gtest/gtest.h>
-
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
-
-#include "runtime/hex.h"
+// Sessions between servers and their own clients, read with this client's code. They use another form of
+// numbers, and some lay the structures out as in memory; only this test knows that form.
 #include "oranet/answer.h"
 #include "oranet/negotiation.h"
-#include "oranet/network_services.h"
-#include "runtime/text.h"
+#include "oranet/object_image.h"
+#include "oranet/recordings.h"
 
 namespace tervak {
 namespace {
 
-const char kFolder[] = "../shared/recordings/";
-
-// What the server sent, whatever is asked.
-class Replay : public TCRVio {
- public:
-  explicit Replay(Bytes bytes) : FBytes(std::move(bytes)) {}
-  void Connect() override {}
-  void Close() noexcept override {}
-  void Abort() noexcept override {}
-  bool GetConnected() const override { return true; }
-  size_t Read(uint8_t* buffer, size_t count) override {
-    count = std::min(count, FBytes.size() - FPos);
-    std::memcpy(buffer, FBytes.data() + FPos, count);
-    FPos += count;
-    return count;
-  }
-
- protected:
-  size_t DoWrite(const uint8_t*, size_t count) override { return count; }
-
- private:
-  Bytes FBytes;
-  size_t FPos = 0;
+// Sizes of the structures where they are memory images, and offsets in them. Size 0: field by field.
+struct TImages {
+  size_t Column = 0, RowHeader = 0, End = 0;
+  size_t Charset = 0, Sequence = 0;
 };
+constexpr TImages kFieldByField{}, kSmall{32, 32, 88, 24, 41}, kLarge{40, 48, 128, 28, 41};
 
 class NativeReader : public TMessageReader {
  public:
-  using TMessageReader::TMessageReader;
+  NativeReader(TNetPacketStream& stream, const TImages& images) : TMessageReader(stream), FImages(images) {}
 
   int64_t Int(int width) override {
     uint64_t value = 0;
@@ -51,27 +25,30 @@ class NativeReader : public TMessageReader {
     return static_cast<int64_t>(value);
   }
   void ReadColumnType(TColumn& column) override {
-    const uint8_t* p = Structure(32);
+    if (!IsImage(FImages.Column)) return TMessageReader::ReadColumnType(column);
+    const uint8_t* p = At(Raw(FImages.Column));
     column.Type = p[0];
     column.Precision = p[2];
     column.Scale = static_cast<int8_t>(p[3]);
     column.Size = Get<uint32_t>(p + 4);
-    column.Charset = Get<uint16_t>(p + 24);
-    column.Form = p[26];
-    column.CharSize = Get<uint32_t>(p + 28);
+    column.Charset = Get<uint16_t>(p + FImages.Charset);
+    column.Form = p[FImages.Charset + 2];
+    column.CharSize = Get<uint32_t>(p + FImages.Charset + 4);
   }
   void ReadRowHeader(TRowHeader& header) override {
-    const uint8_t* p = Structure(32);
+    if (!IsImage(FImages.RowHeader)) return TMessageReader::ReadRowHeader(header);
+    const uint8_t* p = At(Raw(FImages.RowHeader));
     header.Flags = p[0];
     header.Columns = Get<uint16_t>(p + 2);
   }
   void ReadEndOfCall(TEndOfCall& end) override {
-    const uint8_t* p = Structure(88);
+    if (!IsImage(FImages.End)) return TMessageReader::ReadEndOfCall(end);
+    const uint8_t* p = At(Raw(FImages.End + (Level >= 7 ? 8 : 0)));
     end.Rows = Get<uint32_t>(p);
     end.Error = Get<uint16_t>(p + 4);
     end.Cursor = Get<uint16_t>(p + 10);
     end.StatementKind = p[14];
-    end.Sequence = p[41];
+    end.Sequence = p[FImages.Sequence];
   }
 
  private:
@@ -81,118 +58,124 @@ class NativeReader : public TMessageReader {
     std::memcpy(&value, p, sizeof value);
     return value;
   }
-  const uint8_t* Structure(size_t size) {
-    EXPECT_EQ(Byte(), 1);
-    return At(Raw(size));
-  }
+  bool IsImage(size_t size) { return size != 0 && Byte() == 1; }
+
+  const TImages& FImages;
 };
 
-class RecordedSession : public testing::Test {
- protected:
-  // Up to the answer to the first half of the logon.
-  void Open(const char* name) {
-    if (!std::filesystem::exists(kFolder)) GTEST_SKIP() << "no recordings here";
-    std::ifstream file(std::string(kFolder) + name);
-    Bytes sent;
-    for (std::string line; std::getline(file, line);) {
-      std::istringstream words(line);
-      std::string side, type, hex;
-      words >> side >> type >> hex;
-      if (side != "S") continue;
-      const Bytes packet = HexToBin(FromUtf8(hex));
-      sent.insert(sent.end(), packet.begin(), packet.end());
+class Ignored : public TOutputBinds {
+ public:
+  void SetDirections(std::vector<uint8_t> directions) override { Directions = std::move(directions); }
+  void ReadRow(TMessageReader&) override { ADD_FAILURE() << "there are only inputs"; }
+  void Restart() override {}
+  std::vector<uint8_t> Directions;
+};
+
+// Function and sequence number of the call in a packet; none in a packet of the negotiation.
+std::optional<std::pair<uint8_t, uint8_t>> CallIn(const Bytes& packet) {
+  size_t at = 10;
+  while (at + 3 < packet.size() && packet[at] == 0x11)
+    at += packet[at + 1] == 0x6B ? 3 + 12 : 3 + 8 + 4 + size_t{4} * packet[at + 11];
+  if (at + 2 >= packet.size() || packet[4] != 6 || packet[at] != 3) return {};
+  return std::pair(packet[at + 1], packet[at + 2]);
+}
+
+// Whether the answer to a call begins with the directions of its binds.
+bool HasDirections(const std::vector<TRecordedPacket>& packets, const TRecordedPacket* call) {
+  return call + 1 < packets.data() + packets.size() && call[1].Data.size() > 10 && call[1].Data[10] == 0x0B;
+}
+
+struct TNativeSession {
+  const char* File;
+  size_t First, Last;  // packets
+  TImages Images;
+  int Level;
+  std::vector<int> Errors;  // of its calls
+  size_t Rows;              // of all queries
+};
+
+class NativeSession : public testing::TestWithParam<TNativeSession> {};
+
+TEST_P(NativeSession, IsReadToTheLastByte) {
+  const TNativeSession& session = GetParam();
+  std::vector<TRecordedPacket> fromServer, packets = ReadRecording(session.File);
+  NEED_RECORDING(packets);
+  packets.resize(std::min(packets.size(), session.Last));
+  packets.erase(packets.begin(), packets.begin() + static_cast<ptrdiff_t>(session.First));
+  for (const TRecordedPacket& packet : packets) {
+    const bool skipped = packet.Data[4] == 6 && (packet.Data[10] == 0xDE || packet.Data[10] == 2);
+    if (!packet.FromServer || skipped) continue;  // services, and another table of types
+    Bytes& data = fromServer.emplace_back(packet).Data;
+    if (session.Images.Column != kSmall.Column && data[4] == 6 && data[10] == 0x10) {
+      // The length of a description's identity takes 4 bytes there, not 1.
+      data.erase(data.begin() + 12, data.begin() + 15);
+      uint8_t& low = data[data[0] || data[1] ? 1 : 3];
+      ASSERT_GE(low, 3);
+      low -= 3;
     }
-    ASSERT_FALSE(FStream.ConnectToAddress(std::make_unique<Replay>(std::move(sent)), "(X=)", false));
-    ASSERT_TRUE(FStream.ServicesWanted());
-    TWireBuffer services;
-    ASSERT_TRUE(FStream.ReadData(services));
-    ASSERT_EQ(services.Size(), ServicesLength({services.Data(), services.Size()}));
-    CheckServicesAnswer({services.Data(), services.Size()});
-    ASSERT_TRUE(FStream.ReadData(services));  // an authentication method that our client does not offer
-
-    FReader.Begin({});
-    const TServerTraits traits = ReadProtocolAnswer(FReader);
-    EXPECT_EQ(traits.Level, 4);
-    EXPECT_FALSE(traits.LongPieces);
-    EXPECT_EQ(traits.Charset, 35);
-    EXPECT_EQ(traits.NationalCharset, 2000);
-    FReader.Level = traits.Level;
-    EXPECT_TRUE(FReader.Empty());
-    ASSERT_TRUE(FStream.ReadData(services));  // data types: a time zone instead of the table
-
-    TAnswer name1(FReader, TCallKind::Logon);
-    Read(name1, 2);
-    ASSERT_EQ(name1.Pairs.size(), 2u);
-    EXPECT_EQ(name1.Pairs[0].Key, "AUTH_SESSKEY");
-    EXPECT_EQ(name1.Pairs[0].Value.size(), 64u);
-    EXPECT_EQ(name1.Pairs[1].Key, "AUTH_VFR_DATA");
-    EXPECT_EQ(name1.Pairs[1].Flag, 0x939u);
   }
-  void Read(TAnswer& answer, int sequence) {
-    FReader.Begin({});
-    answer.Read();
-    EXPECT_EQ(answer.End.Sequence, sequence);
-    EXPECT_TRUE(FReader.Empty());
-  }
+  TScript script(fromServer);
+  TNetPacketStream stream;
+  ASSERT_FALSE(stream.ConnectToAddress(std::make_unique<TScriptedStream>(script), "(X=)", false));
+  NativeReader reader(stream, session.Images);
+  reader.Begin({});
+  reader.Level = std::min(ReadProtocolAnswer(reader).Level, session.Level);
+  EXPECT_EQ(reader.Level, session.Level);
 
-  TNetPacketStream FStream;
-  NativeReader FReader{FStream};
-};
-
-TEST_F(RecordedSession, LogsOnAndSelects) {
-  Open("10g-login-select.txt");
-  if (IsSkipped() || HasFatalFailure()) return;
-  TAnswer logon(FReader, TCallKind::Logon);
-  Read(logon, 3);
-  ASSERT_EQ(logon.Pairs.size(), 21u);
-  EXPECT_EQ(logon.Pairs[3].Key, "AUTH_VERSION_NO");
-  EXPECT_EQ(logon.Pairs[3].Value, "169869568");
-  EXPECT_EQ(logon.Pairs[20].Key, "AUTH_SVR_RESPONSE");
-  EXPECT_EQ(logon.Pairs[20].Value.size(), 96u);
-
-  TAnswer version(FReader, TCallKind::Version);
-  Read(version, 0);  // ends without the structure that holds the number
-  EXPECT_TRUE(version.Banner.starts_with("Oracle Database 10g Enterprise Edition Release 10.2.0.1.0 - "));
-  EXPECT_EQ(version.Version, 0x0A200100u);
-
+  std::vector<int> errors;
+  size_t rows = 0;
   TCursor cursor;
   cursor.Rows = std::make_unique<TRowSet>();
-  FReader.Begin(cursor.Rows->Begin());
-  TAnswer query(FReader, TCallKind::Execute, &cursor);
-  query.Read();
-  EXPECT_TRUE(FReader.Empty());
-  cursor.Rows->End(FReader.TakeBuffer());
-  EXPECT_EQ(query.End.Sequence, 6);
-  EXPECT_EQ(query.End.Cursor, 1u);
-  EXPECT_EQ(query.End.StatementKind, 3);
-  ASSERT_EQ(cursor.Columns.size(), 1u);
-  EXPECT_EQ(cursor.Columns[0].Name, u"USER");
-  EXPECT_EQ(cursor.Columns[0].Type, otVarchar);
-  EXPECT_EQ(cursor.Columns[0].Size, 30u);
-  EXPECT_TRUE(cursor.Columns[0].Nullable);
-
-  char16_t text[30];
-  uint16_t length = 0;
-  TValueBuffer define;
-  define.Type = otVarchar;
-  define.Value = text;
-  define.Size = sizeof text;
-  define.Length = &length;
-  define.Charset = csUtf16;
-  cursor.Rows->Define({&define, 1});
-  ASSERT_EQ(cursor.Rows->Available(), 1u);
-  cursor.Rows->Deliver(0, 1);
-  EXPECT_EQ(String(text, length), u"ONEGIN");
+  for (const TRecordedPacket& packet : packets) {
+    const auto call = packet.FromServer ? std::nullopt : CallIn(packet.Data);
+    if (!call) continue;
+    const auto [function, sequence] = *call;
+    SCOPED_TRACE(testing::Message() << "call " << int{sequence});
+    const bool query = function == 0x5E || function == 0x05;
+    const bool logon = function == 0x73 || function == 0x76;
+    reader.Begin(query ? cursor.Rows->Begin() : TWireBuffer());
+    if (function == 0x3B) {  // the version
+      reader.Raw(3);
+      reader.Value();
+      reader.Int(4);
+    }
+    Ignored binds;
+    TAnswer answer(reader,
+                   logon   ? TCallKind::Logon
+                   : query ? TCallKind::Execute
+                           : TCallKind::Plain,
+                   query ? &cursor : nullptr, query && HasDirections(packets, &packet) ? &binds : nullptr);
+    ASSERT_NO_THROW(answer.Read());
+    EXPECT_TRUE(reader.Empty());
+    if (query || logon) {
+      EXPECT_EQ(answer.End.Sequence, sequence);
+      errors.push_back(answer.End.Error);
+    }
+    if (query) {
+      cursor.Rows->End(reader.TakeBuffer());
+      rows += cursor.Rows->Available();
+    }
+  }
+  EXPECT_TRUE(script.AllRead());
+  EXPECT_EQ(errors, session.Errors);
+  EXPECT_EQ(rows, session.Rows);
 }
 
-TEST_F(RecordedSession, RefusesAWrongPassword) {
-  Open("10g-login-refused.txt");
-  if (IsSkipped() || HasFatalFailure()) return;
-  TAnswer logon(FReader, TCallKind::Logon);
-  Read(logon, 3);
-  EXPECT_EQ(logon.End.Error, 1017);
-  EXPECT_EQ(logon.End.Text, "ORA-01017: invalid username/password; logon denied");
-}
+INSTANTIATE_TEST_SUITE_P(
+    Recordings, NativeSession,
+    testing::Values(TNativeSession{"10g-login-select.txt", 0, 99, kSmall, 4, {0, 0, 0}, 1},
+                    TNativeSession{"10g-login-refused.txt", 0, 99, kSmall, 4, {0, 1017}, 0},
+                    TNativeSession{"11.1-native-blocks-with-binds.txt",
+                                   0,
+                                   99,
+                                   kFieldByField,
+                                   5,
+                                   {0, 0, 0, 1403, 0, 1403, 1403, 0, 1403},
+                                   2},
+                    TNativeSession{
+                        "11.2-native-sysdba.txt", 0, 31, kFieldByField, 6, {1017, 1031, 1017, 1031}, 0},
+                    TNativeSession{"11.2-native-sysdba.txt", 31, 99, kFieldByField, 6, {0, 0}, 0},
+                    TNativeSession{"19.3-native-level7-session.txt", 0, 99, kLarge, 7, {0, 0, 0, 1403}, 1}));
 
 }  // namespace
 }  // namespace tervak

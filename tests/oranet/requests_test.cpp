@@ -16,7 +16,8 @@ TEST(Requests, LookAsTheServerExpects) {
   const TLogonPair pair{"AUTH_TERMINAL", "X", 0};
   writer.Logon(fnLogonName, "onegin", 1, {&pair, 1});
   EXPECT_EQ(Hex(writer),
-            "0376020101060101010101010106"
+            "037601000101060101010101"
+            "0101"
             "6F6E6567696E"
             "010D0D415554485F5445524D494E414C"
             "0101015800");
@@ -28,14 +29,16 @@ TEST(Requests, LookAsTheServerExpects) {
       .Sql = u"SELECT USER FROM DUAL", .Class = TStatementClass::Query, .Prefetch = 1};
   writer.Execute(request, 0, ToUtf8(request.Sql), TBindList(request, 4000));
   EXPECT_EQ(Hex(writer),
-            "035E06028061000101150101"
-            "0D000000010104"
-            "7FFFFFFF"
-            "0000000000000000000000010000000000000000"
-            "15"
+            "035E0500"
+            "0280210001011501010D0000"
+            "04FFFFFFFF"
+            "0101"
+            "047FFFFFFF"
+            "0000000000000000000000"
+            "01"
+            "000000000000000000000000000000"
             "53454C45435420555345522046524F4D204455414C"
-            "01010000000000000101"
-            "0000000000");
+            "0101000000000000010100028000000000");
 }
 
 }  // namespace

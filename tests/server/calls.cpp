@@ -418,7 +418,7 @@ void Session::Execute() {
   if (FLevel >= 9) skip("pi");
   Cursor* c = nullptr;
   if (hasText) {
-    std::string text = w.Bytes();
+    std::string text = FBareTexts ? w.Raw(textLength) : w.Bytes();
     if (static_cast<int64_t>(text.size()) != textLength)
       throw Disconnected("statement length " + std::to_string(textLength) + ", found " +
                          std::to_string(text.size()));
@@ -496,8 +496,11 @@ void Session::RunCursor(Cursor& c, int options, int64_t iterations, int64_t rows
       c.last.clear();
       c.rows =
           FEngine->Open(c.query, names, [&](const Translated::Param& x) { return values[0][x.bind].value; });
-      if (options & 0x40 && rows > 0) PutRows(c, rows, !(options & 0x40000), end);
+      for (auto& column : c.query.columns)
+        if ((options & 0x41) == 1 && column.type.IsLob()) rows = 0;
     }
+    if ((options & 0x40 || options & 1) && !describeOnly && rows > 0)
+      PutRows(c, rows, !(options & 0x40000), end);
   } else if (describeOnly) {
     // Nothing to describe.
   } else {
@@ -517,6 +520,7 @@ void Session::RunCursor(Cursor& c, int options, int64_t iterations, int64_t rows
   }
   if (options & 0x100 && end.batch.empty()) FEngine->Commit();
   PutParameters();
+  if (flags & 0x4000) FWire.PutInt(1), FWire.PutInt(end.rows);
   if (!end.batch.empty() && end.error == 0)
     end.error = 24381, end.text = OraError(24381, ErrorText(24381)).what();
   PutEnd(end);
@@ -811,7 +815,7 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
         if (define->prefetch > 0) {
           std::string data = FEngine->lobs->Read(
               v, 0, static_cast<int64_t>(define->prefetch) * (t.kind == Kind::Clob ? 2 : 1));
-          if (t.kind == Kind::Clob) w.PutByte(1), w.PutInt(t.national ? 2000 : 873);
+          if (t.kind == Kind::Clob) w.PutByte(1), w.PutInt(2000);
           w.PutByte(t.kind == Kind::Clob ? (t.national ? 2 : 1) : 0);
           w.PutBytes(data);
         }

@@ -25,7 +25,7 @@ std::string Field(const std::string& descriptor, const std::string& name) {
 // Types of message structures that a client of the universal number form must list.
 const int kStructures[][2] = {{290, 294}, {298, 313}, {315, 323}, {327, 329}, {331, 331}, {333, 346},
                               {348, 349}, {354, 355}, {359, 359}, {363, 363}, {380, 391}, {393, 401},
-                              {404, 407}, {413, 427}, {429, 433}, {435, 467}};
+                              {404, 407}, {413, 427}, {429, 433}, {449, 450}, {454, 463}, {466, 467}};
 
 uint32_t VersionNumber(const std::string& text) {
   int v[5] = {};
@@ -190,7 +190,7 @@ void Session::DataTypes() {
   if (FWire.Byte() != 2) throw Disconnected("no data-type message");
   std::string charsets = FWire.Raw(4);
   int charset = static_cast<uint8_t>(charsets[0]) | static_cast<uint8_t>(charsets[1]) << 8;
-  FWire.Byte();
+  FBareTexts = !(FWire.Byte() & 2);
   std::string compile = FWire.Raw(FWire.Byte()), runtime = FWire.Raw(FWire.Byte());
   if (runtime.size() > 1 && runtime[1] & 1)
     throw Disconnected("only the universal number form is spoken here");
@@ -240,12 +240,12 @@ static std::string UserOf(const std::string& name) {
 // Function 76: the user's name comes, salt and server key go.
 void Session::LogonOne() {
   bool named = FWire.Pointer();
-  FWire.Int();
+  int64_t length = FWire.Int();
   FWire.Int();
   FWire.Pointer();
   int64_t count = FWire.Int();
   FWire.Pointer(), FWire.Pointer();
-  if (named) FUser = UserOf(FWire.Bytes());
+  if (named) FUser = UserOf(FBareTexts ? FWire.Raw(length) : FWire.Bytes());
   ReadPairs(FWire, count);
   FPending = false;
   if (!FMissing.empty()) throw OraError(3120, "two-task conversion routine: " + FMissing);
@@ -273,12 +273,12 @@ void Session::LogonOne() {
 // Function 73: the client's key and password come; who has them is in. Also changes the password.
 void Session::LogonTwo() {
   bool named = FWire.Pointer();
-  FWire.Int();
+  int64_t length = FWire.Int();
   int64_t mode = FWire.Int();
   FWire.Pointer();
   int64_t count = FWire.Int();
   FWire.Pointer(), FWire.Pointer();
-  std::string user = named ? UserOf(FWire.Bytes()) : FUser;
+  std::string user = named ? UserOf(FBareTexts ? FWire.Raw(length) : FWire.Bytes()) : FUser;
   auto pairs = ReadPairs(FWire, count);
   FPending = false;
   if (!FKeys || user != FUser) Raise(1017);

@@ -112,6 +112,7 @@ class Session {
   std::function<void(const std::string&)> FLog;
 
   int FLevel = 4;
+  bool FBareTexts = false;  // user names and SQL texts without a length byte
   uint8_t FCap15 = 0, FCap16 = 0, FCap37 = 0;
   bool FLongStrings = false;
   std::set<int> FTypes;
