@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "runtime/console.h"
+#include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"

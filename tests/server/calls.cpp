@@ -470,7 +470,7 @@ void Session::RunCursor(Cursor& c, int options, int64_t iterations, int64_t rows
   bool describeOnly = options & 0x20000;
   if (!describeOnly && p.binds.size() != c.binds.size()) Raise(p.binds.size() > c.binds.size() ? 1008 : 1036);
   std::vector<std::vector<BindValue>> values;
-  if (!describeOnly || !c.binds.empty()) ReadValues(c, values, std::max<int64_t>(iterations, 1));
+  if (options & 0x20) ReadValues(c, values, std::max<int64_t>(iterations, 1));
   if (FWire.Unread()) {
     FLog("-- " + std::to_string(FWire.Unread()) + " bytes too many in execute");
     throw Disconnected("execute: bytes left over");
