@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "runtime/hex.h"
 #include "components/connect_dialog.h"
 #include "components/dataset.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -179,17 +179,17 @@ void TCustomDAConnection::SetConnectString(const String& text) {
 
 Variant TCustomDAConnection::GetConnectionStringParam(int code) const {
   switch (code) {
-    case -1:
+    case cpLoginPrompt:
       return LoginPrompt;
-    case -2:
+    case cpPooling:
       return FPooling;
-    case -3:
+    case cpConnectionLifetime:
       return PoolingOptions.ConnectionLifetime;
-    case -4:
+    case cpMaxPoolSize:
       return PoolingOptions.MaxPoolSize;
-    case -5:
+    case cpMinPoolSize:
       return PoolingOptions.MinPoolSize;
-    case -6:
+    case cpValidateConnection:
       return PoolingOptions.Validate;
   }
   throw Exception(u"Connection parameter is unknown");
@@ -197,21 +197,21 @@ Variant TCustomDAConnection::GetConnectionStringParam(int code) const {
 
 void TCustomDAConnection::SetConnectionStringParam(int code, const Variant& value) {
   switch (code) {
-    case -1:
+    case cpLoginPrompt:
       LoginPrompt = value.ToBoolean();
       return;
-    case -2:
+    case cpPooling:
       return SetPooling(value.ToBoolean());
-    case -3:
+    case cpConnectionLifetime:
       PoolingOptions.ConnectionLifetime = value.ToInt32();
       return;
-    case -4:
+    case cpMaxPoolSize:
       PoolingOptions.MaxPoolSize = value.ToInt32();
       return;
-    case -5:
+    case cpMinPoolSize:
       PoolingOptions.MinPoolSize = value.ToInt32();
       return;
-    case -6:
+    case cpValidateConnection:
       PoolingOptions.Validate = value.ToBoolean();
       return;
   }

@@ -288,13 +288,20 @@ void TConnectionStringBuilder::WriteParam(String& text, const TConnectionStringP
 
 void TCRConnectionStringBuilder::InitParams() {
   using Param = TConnectionStringParam;
-  AddParam({1, u"Login Prompt", {u"LoginPrompt"}, -1, Param::Boolean, true, {}});
-  AddParam({1, u"Pooling", {}, -2, Param::Boolean, false, {}});
-  AddParam({1, u"Connection LifeTime", {u"ConnectionLifeTime"}, -3, Param::Integer, 0, {}});
-  AddParam({1, u"Max Pool Size", {u"MaxPoolSize"}, -4, Param::Integer, 100, {}});
-  AddParam({1, u"Min Pool Size", {u"MinPoolSize"}, -5, Param::Integer, 0, {}});
-  AddParam({1, u"Validate Connection", {u"ValidateConnection"}, -6, Param::Boolean, false, {}});
-  AddParam({1, u"Persist Security Info", {u"PersistSecurityInfo"}, -7, Param::Text, Variant::Null(), {}});
+  AddParam({1, u"Login Prompt", {u"LoginPrompt"}, cpLoginPrompt, Param::Boolean, true, {}});
+  AddParam({1, u"Pooling", {}, cpPooling, Param::Boolean, false, {}});
+  AddParam({1, u"Connection LifeTime", {u"ConnectionLifeTime"}, cpConnectionLifetime, Param::Integer, 0, {}});
+  AddParam({1, u"Max Pool Size", {u"MaxPoolSize"}, cpMaxPoolSize, Param::Integer, 100, {}});
+  AddParam({1, u"Min Pool Size", {u"MinPoolSize"}, cpMinPoolSize, Param::Integer, 0, {}});
+  AddParam(
+      {1, u"Validate Connection", {u"ValidateConnection"}, cpValidateConnection, Param::Boolean, false, {}});
+  AddParam({1,
+            u"Persist Security Info",
+            {u"PersistSecurityInfo"},
+            cpPersistSecurityInfo,
+            Param::Text,
+            Variant::Null(),
+            {}});
 }
 
 }  // namespace tervak

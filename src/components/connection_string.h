@@ -18,6 +18,17 @@ namespace tervak {
 
 TERVAK_EXCEPTION(EConnectionStringError, Exception);
 
+// The codes of keys that are no property of the provider.
+enum TConnectionStringCode : int {
+  cpPersistSecurityInfo = -7,
+  cpValidateConnection,
+  cpMinPoolSize,
+  cpMaxPoolSize,
+  cpConnectionLifetime,
+  cpPooling,
+  cpLoginPrompt
+};
+
 struct TConnectionStringParam {
   enum TKind : uint8_t { Integer, Boolean, Text, Enumeration };
 
@@ -97,7 +108,7 @@ class TCRConnectionStringBuilder : public TConnectionStringBuilder {
 
  protected:
   void InitParams() override;
-  bool IsHiddenParam(int code) const override { return code == -7; }
+  bool IsHiddenParam(int code) const override { return code == cpPersistSecurityInfo; }
 };
 
 }  // namespace tervak

@@ -176,8 +176,9 @@ TEST_F(TUniversalTest, ASmartDataSetEqualsAPlainOne) {
     }
     return text;
   };
-  for (const int mode : {0, 1, 2, 3}) {
+  for (int mode = 0; mode < 8; ++mode) {
     SCOPED_TRACE(mode);
+    Connection.SpecificOptions.SetValue(u"UseUnicode", mode & 4 ? u"True" : u"False");
     const bool hasRules = mode & 1, isEncrypted = mode & 2;
     const String fields = u"C8, C9; C10; C17; C18; C19; C20";
     Made<TUniQuery> plain;
@@ -239,12 +240,17 @@ TEST_F(TUniversalTest, KeysKeepAllTheirDigits) {
       {"timestamp(6) with time zone",
        {"timestamp '2024-02-29 13:45:59.123456 +05:30'", "timestamp '2024-02-29 13:45:59.123457 -08:00'"}}};
   for (const auto& [type, values] : keys)
-    for (const bool smart : {false, true}) {
-      SCOPED_TRACE(std::string(type) + (smart ? ", smart" : ""));
+    for (const char* const mode : {"plain", "smart", "cached"}) {
+      SCOPED_TRACE(std::string(type) + ", " + mode);
+      const bool smart = mode == std::string("smart"), cached = mode == std::string("cached");
+      const auto apply = [&] {
+        if (cached) Query.ApplyUpdates(), Query.CommitUpdates();
+      };
       Server->Execute(std::string("create table keyed (id ") + type + " primary key, v varchar2(10))");
       for (const char* value : values)
         Server->Execute(std::string("insert into keyed values (") + value + ", 'old')");
       Query.SmartFetch.SetEnabled(smart);
+      Query.SetCachedUpdates(cached);
       Query.SetSQL(u"select * from keyed order by id");
       const String error = MessageOf([&] {
         Query.Open();
@@ -253,6 +259,7 @@ TEST_F(TUniversalTest, KeysKeepAllTheirDigits) {
         Query.Edit();
         Query.FieldByName(u"V").SetAsString(u"new");
         Query.Post();
+        apply();
         EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"new");
         Server->Execute("update keyed set v = v || '!'");
         Query.RefreshRecord();
@@ -264,10 +271,12 @@ TEST_F(TUniversalTest, KeysKeepAllTheirDigits) {
         Query.First();
         EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"old!");
         Query.Delete();
+        apply();
         EXPECT_EQ(Query.GetRecordCount(), 1);
       });
       EXPECT_EQ(error, u"(nothing was raised)");
       Query.Close();
+      Query.SetCachedUpdates(false);
       Query.LockMode = lmNone;
       Query.SmartFetch.SetEnabled(false);
       EXPECT_EQ(Rows(u"select v from keyed"), u"new!");
