@@ -39,9 +39,10 @@ bench: build
 fuzz:
 	@$(MAKE) --no-print-directory configure BUILD=build/fuzz CMAKE_FLAGS="-DCMAKE_CXX_COMPILER=clang++ \
 	  -DTERVAK_FUZZ=ON -DTERVAK_SANITIZE=ON -DTERVAK_TESTS=OFF"
-	@cmake --build build/fuzz --target fuzz_answers -- --quiet
+	@cmake --build build/fuzz --target fuzz_answers fuzz_seeds -- --quiet
 	@mkdir -p build/fuzz/corpus
-	@build/fuzz/tests/fuzz/fuzz_answers -max_total_time=$(TIME) -max_len=4096 build/fuzz/corpus tests/oranet/corpus
+	@build/fuzz/tests/fuzz/fuzz_seeds build/fuzz/corpus
+	@build/fuzz/tests/fuzz/fuzz_answers -max_total_time=$(TIME) -max_len=8192 build/fuzz/corpus tests/oranet/corpus
 
 format:
 	@git ls-files '*.h' '*.cpp' | xargs clang-format -i

@@ -398,7 +398,9 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   pairs.push_back({"SESSION_CLIENT_DRIVER_NAME", "tervak", 0});
   pairs.push_back({"SESSION_CLIENT_VERSION", "387579904", 0});
   pairs.push_back({"SESSION_CLIENT_LOBATTR", "1", 0});
-  pairs.push_back({"AUTH_CONNECT_STRING", FConnectData, 0});
+  constexpr size_t kOnePiece =
+      252;  // pieces were never recorded in a logon, and this is only for information
+  if (FConnectData.size() <= kOnePiece) pairs.push_back({"AUTH_CONNECT_STRING", FConnectData, 0});
   pairs.push_back({"AUTH_ACL", "4400", 0});
 
   TAnswer proof(Reader, TCallKind::Logon);

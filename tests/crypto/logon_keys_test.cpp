@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
 
-#include "runtime/exceptions.h"
+#include <fstream>
+#include <sstream>
+
+#include "runtime/text.h"
 
 namespace tervak {
 namespace {
@@ -30,6 +33,34 @@ TEST(LogonKeys, Sha1LogonReproducesTheRecordedPassword) {
   const Bytes text = keys.Decrypt(recordedPassword);
   EXPECT_EQ(AnsiString(text.begin() + 16, text.end()), "openwall\x08\x08\x08\x08\x08\x08\x08\x08");
   EXPECT_EQ(keys.EncryptPassword(u"openwall", std::span(text).first(16)), recordedPassword);
+}
+
+// Accepted logons: a name, then password, salt, both session keys, the encrypted password, the server's proof.
+TEST(LogonKeys, RecordedServersProveThePassword) {
+  std::ifstream file("../shared/recordings/sha1-logon-vectors.txt");
+  if (!file) GTEST_SKIP() << "no recordings here";
+  int logons = 0;
+  for (std::string line; std::getline(file, line);) {
+    std::istringstream words(line);
+    std::string name, password, salt, serverKey, clientKey, secret, proof;
+    if (line.starts_with('#') ||
+        !(words >> name >> password >> salt >> serverKey >> clientKey >> secret >> proof))
+      continue;
+    SCOPED_TRACE(name);
+    TLogonChallenge challenge;
+    challenge.Verifier = kVerifierSha1;
+    challenge.Salt = FromHex(salt);
+    challenge.SessionKey = FromHex(serverKey);
+    const String known = FromUtf8(password);
+    const TLogonKeys keys(challenge, u"", known,
+                          TLogonKeys::PlainKey(challenge, u"", known, FromHex(clientKey)));
+    const Bytes text = keys.Decrypt(secret);
+    EXPECT_EQ(AnsiString(text.begin() + 16, text.begin() + 16 + static_cast<ptrdiff_t>(password.size())),
+              password);
+    EXPECT_TRUE(keys.ServerProved(proof));
+    ++logons;
+  }
+  EXPECT_EQ(logons, 6);
 }
 
 TEST(LogonKeys, Sha512PasswordKeyIsTheStoredHash) {

@@ -1,5 +1,7 @@
 // Sessions between servers and their own clients, read with this client's code. They use another form of
 // numbers, and some lay the structures out as in memory; only this test knows that form.
+#include <gtest/gtest.h>
+
 #include "oranet/answer.h"
 #include "oranet/negotiation.h"
 #include "oranet/object_image.h"
@@ -99,7 +101,7 @@ class NativeSession : public testing::TestWithParam<TNativeSession> {};
 TEST_P(NativeSession, IsReadToTheLastByte) {
   const TNativeSession& session = GetParam();
   std::vector<TRecordedPacket> fromServer, packets = ReadRecording(session.File);
-  NEED_RECORDING(packets);
+  if (packets.empty()) GTEST_SKIP() << "no recordings here";
   packets.resize(std::min(packets.size(), session.Last));
   packets.erase(packets.begin(), packets.begin() + static_cast<ptrdiff_t>(session.First));
   for (const TRecordedPacket& packet : packets) {

@@ -1,8 +1,7 @@
 // Recorded traffic between servers and their own clients, and a channel that plays the server's side of it.
 #pragma once
 
-#include <gtest/gtest.h>
-
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -32,9 +31,6 @@ inline std::vector<TRecordedPacket> ReadRecording(const std::string& name) {
   }
   return packets;
 }
-
-#define NEED_RECORDING(packets) \
-  if (packets.empty()) GTEST_SKIP() << "no recordings here"
 
 // Hands out each of the server's packets once the client has sent as many as stand before it.
 class TScript {
@@ -70,6 +66,7 @@ class TScript {
       FWritten.erase(FWritten.begin(), FWritten.begin() + static_cast<ptrdiff_t>(length));
     }
   }
+  size_t Size() const { return FPackets.size(); }
   bool AllRead() const {
     const auto fromServer = std::count_if(FPackets.begin(), FPackets.end(),
                                           [](const TRecordedPacket& packet) { return packet.FromServer; });

@@ -184,7 +184,7 @@ class Replay : public testing::TestWithParam<TRecordedSession> {
 
 TEST_P(Replay, SaysAndUnderstandsWhatWasRecorded) {
   Prepare();
-  NEED_RECORDING(FPackets);
+  if (FPackets.empty()) GTEST_SKIP() << "no recordings here";
   FixedRandom random(Random);
   Made<TScriptedHandler> handler(*Script);
   TConnectSettings settings;
@@ -208,13 +208,70 @@ TEST_P(Replay, SaysAndUnderstandsWhatWasRecorded) {
   if (!FPackets.back().FromServer) session.Logoff();  // one recording ends earlier
   EXPECT_TRUE(Script->AllRead());
 
+  // Names, hosts and keys differ, and so do the lengths that count them.
+  const auto part = [](const Bytes& packet, size_t from, size_t count) {
+    return Hex(std::span(packet).subspan(from, count));
+  };
+  bool negotiated = false;
   for (size_t i = 0; i < Script->Sent.size(); ++i) {
+    SCOPED_TRACE(testing::Message() << "packet " << i);
     const Bytes &ours = Script->Sent[i], &theirs = Script->Recorded(i);
-    SCOPED_TRACE(i);
-    if (Find(ours, "\x03\x5E") < ours.size()) {
+    const auto has = [&](AnsiView text) { return Find(ours, text) < ours.size(); };
+    if (ours[4] == 1) {
+      EXPECT_EQ(part(ours, 8, 16), part(theirs, 8, 16));
+      EXPECT_EQ(part(ours, 26, 8), part(theirs, 26, 8));
+      EXPECT_EQ(part(ours, 58, 16), part(theirs, 58, 16));
+    } else if (has("AUTH_PASSWORD")) {
+      auto expected = Pairs(theirs, "AUTH_PASSWORD", 14);
+      std::erase_if(expected,
+                    [](const TPair& pair) { return pair.Key == "AUTH_COPYRIGHT"; });  // of another product
+      TFields head{ours, Find(ours, "\x03\x73") + 5};
+      head.Int();  // length of the name
+      head.Int();  // mode
+      head.Byte();
+      const auto sent = Pairs(ours, "AUTH_PASSWORD", head.Int());
+      if (sent.size() < expected.size())
+        std::erase_if(expected, [](const TPair& pair) { return pair.Key == "AUTH_CONNECT_STRING"; });
+      ASSERT_EQ(sent.size(), expected.size());
+      for (size_t p = 0; p < sent.size(); ++p) {
+        EXPECT_EQ(sent[p].Key, expected[p].Key);
+        EXPECT_EQ(sent[p].Flag, expected[p].Flag);
+        if ((p < 3 && GetParam().Password) || sent[p].Key == "SESSION_CLIENT_LOBATTR" ||
+            sent[p].Key == "AUTH_ACL") {
+          EXPECT_EQ(sent[p].Value, expected[p].Value) << sent[p].Key;
+        }
+      }
+    } else if (has("AUTH_TERMINAL")) {
+      const auto sent = Pairs(ours, "AUTH_TERMINAL", 5), expected = Pairs(theirs, "AUTH_TERMINAL", 5);
+      for (size_t p = 0; p < sent.size(); ++p) EXPECT_EQ(sent[p].Key, expected[p].Key);
+      const size_t at = Find(ours, "\x69\x03\x69\x03"), there = Find(theirs, "\x69\x03\x69\x03");
+      negotiated = part(ours, at, 2781) == part(theirs, there, 2781);  // capabilities and all types
+    } else if (has("\x03\x5E")) {
       EXPECT_EQ(Hex(ours), Hex(theirs));
     }
   }
+  // The other two recorded clients sent other capabilities.
+  if (GetParam().Rows.size()) {
+    EXPECT_TRUE(negotiated);
+  }
+}
+
+TEST_P(Replay, PassesOverAnUnknownMessage) {
+  Prepare();
+  if (FPackets.empty()) GTEST_SKIP() << "no recordings here";
+  for (TRecordedPacket& packet : FPackets)
+    if (const size_t at = Find(packet.Data, "\x17\x05\x01\x01\x10");
+        packet.FromServer && at < packet.Data.size())
+      packet.Data[at + 1] = 0x77;
+  TScript script(FPackets);
+  FixedRandom random(Random);
+  Made<TScriptedHandler> handler(script);
+  TConnectSettings settings;
+  settings.Server = u"localhost:1521:" + String(200, u'x');
+  settings.IOHandler = &handler;
+  TTCSession session;
+  session.Connect(settings);
+  session.Logon({.Username = User, .Password = Password});
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -168,6 +168,29 @@ TEST(Session, ErrorsKeepTheSession) {
   }
 }
 
+TEST(Session, ARefusedStatementCanBeExecutedAgain) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  Change(*session, u"create table t (id number primary key)", {}, TStatementClass::Other);
+  int32_t id = 1;
+  TBind bind = IntegerBind(id);
+  TBind* binds[] = {&bind};
+  TCursor cursor;
+  const auto insert = [&](int32_t value) {
+    id = value;
+    return ErrorOf([&] {
+             session->Execute(
+                 cursor,
+                 {.Sql = u"insert into t values (:1)", .Class = TStatementClass::Dml, .Binds = binds});
+           })
+        .first;
+  };
+  EXPECT_EQ(insert(1), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(insert(1), 1);
+  EXPECT_EQ(insert(2), 0);
+  EXPECT_EQ(Query(*session, u"select id from t order by id"), "1\n2\n");
+}
+
 TEST(Session, BindsGoInAndOut) {
   StandInServer server;
   const auto session = LogOn(server);

@@ -1,6 +1,6 @@
 // Values that are more than plain memory, and calls that give many of them back.
-#include "runtime/hex.h"
 #include "oranet/session_fixture.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 namespace {
