@@ -167,6 +167,9 @@ bool TSqlLoader::Run() {
 // The rows of a table that is replaced go in the transaction of the first new ones, so that a load that
 // brings nothing in leaves them.
 bool TSqlLoader::LoadLines() {
+  if (const TFileEncoding marked = EncodingFromBom(FDataFile);
+      marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian)
+    throw Exception(u"The data file is UTF-16 text; load reads text in the system's code page.");
   ChooseColumns();
   TBlockTextReader reader(FDataFile, TFileEncoding::Ansi);
   reader.BeforeRead = [&] { SendBatch(); };

@@ -56,7 +56,7 @@ TProgress::TProgress(int64_t total) : FTotal(total), FStart(GetTickCount()) {
 double TProgress::Elapsed() const { return GetTickCount() - FStart; }
 
 void TProgress::Advance(int64_t done) {
-  const int percent = Percent(done, FTotal);
+  const int percent = std::min(Percent(done, FTotal), 100);  // the total may be an estimate
   FNextDone = done + std::max<int64_t>(FTotal / 200, 1);
   if (percent <= FPercent) return;
   // One step may stand for many: a load sends lines by the hundred.

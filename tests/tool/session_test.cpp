@@ -247,6 +247,13 @@ TEST_F(SessionTest, ValuesOfAnyLengthLoadWhole) {
   }
 }
 
+TEST_F(SessionTest, UnicodeFilesAreNotLoadedAsBytes) {
+  Run({"unload table=dept unicode=y datafile=" + File("f") + ";",
+       "load table=dept delimiter=, datafile=" + File("f") + ";"});
+  EXPECT_THAT(Written, HasSubstr("The data file is UTF-16 text"));
+  EXPECT_THAT(Written, HasSubstr("Load failed."));
+}
+
 TEST_F(SessionTest, QuotesThatNeverClose) {
   Server.Execute("create table t (n number, s varchar2(20))");
   Write("in", "1,\"a\nb\"\n2,\"open\n3,c\n");
