@@ -30,6 +30,7 @@ TEST(Session, LogsOnWithEveryVerifierAndLevel) {
     options.mixedSessionKey = c.Mixed;
     options.level = c.Level;
     options.packetVersion = c.PacketVersion;
+    options.version = "12.1.0.2.0";
     options.shortPieces = c.ShortPieces;
     StandInServer server(options);
     const auto session = LogOn(server);

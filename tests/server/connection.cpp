@@ -2,11 +2,16 @@
 //
 // Connect (offsets from the packet's start): version 8, lowest version 10, SDU 14, connect data's length 24
 // and offset 26, connect flags 32 and 33, wide SDU 58. Accept: version 8, SDU 12, TDU 14, flags 22 and 23,
-// wide ones 32, 36.
+// wide ones 32, 36; from 319 on 4 bytes of flags at 41 (1: the client tests the connection with a marker;
+// 10000000: the logon may begin in one packet) and 16 bytes of an id.
+//
+// The client begins with protocol, data types and phase one, each answered before the next, or all in one
+// packet: 22 01 00 00, protocol, 69 03 01 D0 07 18, data types, phase one; the answers come in one, too.
 #include <openssl/evp.h>
 
 #include <algorithm>
 
+#include "server/messages.h"
 #include "server/session.h"
 
 namespace tervak::standin {
@@ -23,9 +28,12 @@ std::string Field(const std::string& descriptor, const std::string& name) {
 }
 
 // Types of message structures that a client of the universal number form must list.
-const int kStructures[][2] = {{290, 294}, {298, 313}, {315, 323}, {327, 329}, {331, 331}, {333, 346},
-                              {348, 349}, {354, 355}, {359, 359}, {363, 363}, {380, 391}, {393, 401},
-                              {404, 407}, {413, 427}, {429, 433}, {449, 450}, {454, 463}, {466, 467}};
+const int kStructures[][2] = {{290, 294}, {298, 313}, {315, 323}, {327, 329}, {331, 331},
+                              {333, 346}, {348, 349}, {354, 355}, {359, 359}, {363, 363},
+                              {380, 391}, {393, 401}, {404, 407}, {413, 427}, {429, 433}};
+
+constexpr int kWideVersion = 315, kCombinedVersion = 319;
+constexpr int kAcceptFlags = 0x1a000001;
 
 uint32_t VersionNumber(const std::string& text) {
   int v[5] = {};
@@ -90,14 +98,20 @@ bool Session::Connect() {
     if (lowest > FOptions.packetVersion) return Refuse(12618), false;
     version = std::min(version, FOptions.packetVersion);
     bool services = !((at(32, 1) & 4) && (at(33, 1) & 4));
-    bool wide = version >= 315 && p.body.size() >= 62;
+    bool wide = version >= kWideVersion && p.body.size() >= 62;
     size_t sdu = std::min<size_t>(wide ? at(58, 4) : at(14, 2), 8192);
     if (sdu < 512) throw Disconnected("SDU too small");
-    std::string flags = Big(services ? 0x4141 : 0x0404, 2);
+    bool combined = version >= kCombinedVersion;
+    int flags = !services ? 0x0404 : combined ? 0xc101 : wide ? 0x4101 : 0x6161;
     std::string accept = Big(version, 2) + Big(wide ? 0x0c41 : 0, 2) + Big(wide ? 0 : sdu, 2) +
                          Big(wide ? 0 : 32767, 2) + std::string("\x01\0", 2) + Big(0, 2) +
-                         Big(wide ? 41 : 32, 2) + flags + std::string(8, '\0');
+                         Big(combined ? 61
+                             : wide   ? 41
+                                      : 32,
+                             2) +
+                         Big(flags, 2) + std::string(8, '\0');
     if (wide) accept += Big(sdu, 4) + Big(2097152, 4) + std::string(1, '\0');
+    if (combined) accept += Big(kAcceptFlags, 4) + RandomBytes(16);
     FWire.FCutAfter = FFaults.cutAfterBytes;
     FWire.FGarbleAt = FFaults.garbleAtByte;
     FWire.WritePacket(kAccept, accept);
@@ -153,8 +167,21 @@ bool Session::NetworkServices() {
   return refusal == 0;
 }
 
+void Session::Negotiate() {
+  FWire.BeginMessage();
+  const bool combined = FWire.Next() == mCombined;
+  if (combined && FWire.Raw(4) != std::string_view("\x22\x01\0\0", 4)) throw Disconnected("bad first packet");
+  ProtocolMessage();
+  if (!combined)
+    FWire.Flush(), FWire.BeginMessage();
+  else if (FWire.Raw(6) != std::string_view("\x69\x03\x01\xd0\x07\x18", 6))
+    throw Disconnected("bad first packet: behind the protocol message");
+  DataTypes();
+  if (!combined) FWire.Flush();
+}
+
 void Session::ProtocolMessage() {
-  if (FWire.Byte() != 1) throw Disconnected("no protocol message");
+  if (FWire.Byte() != mProtocol) throw Disconnected("no protocol message");
   bool six = false;
   while (uint8_t v = FWire.Byte()) six = six || v == 6;
   if (!six) throw Disconnected("protocol version 6 is not offered");
@@ -168,7 +195,7 @@ void Session::ProtocolMessage() {
   std::string f(5, '\x01');
   f += std::string("\x03\x02", 2) + std::string(5, '\0') + Big(873, 2) + Big(2000, 2) + std::string(4, '\0');
   FWire.PutRaw(Big(f.size(), 2) + f);
-  std::string caps(FOptions.level >= 7 ? 40 : 33, '\0');
+  std::string caps(FOptions.level >= 24 ? 54 : FOptions.level >= 7 ? 42 : 39, '\0');
   struct {
     int at;
     uint8_t value;
@@ -176,26 +203,26 @@ void Session::ProtocolMessage() {
                      {6, 1},  {15, 0x7f}, {16, 0xff}, {17, 3},    {18, 0x0b}, {19, 3},
                      {21, 1}, {23, 0xff}, {24, 1},    {26, 0xff}, {27, 1}};
   for (auto& k : known) caps[k.at] = static_cast<char>(k.value);
-  caps[7] = static_cast<char>(FOptions.level);
-  if (caps.size() > 37) caps[37] = static_cast<char>(FOptions.shortPieces ? 0x5f : 0x7f);
+  caps[7] = static_cast<char>(FOptions.level == 24 ? 27 : FOptions.level);
+  if (FOptions.level >= 7) caps[37] = static_cast<char>(FOptions.shortPieces ? 0x5f : 0x7f);
   std::string runtime("\x02\x01\0\0\x18\0\x04", 7);
   FWire.PutByte(static_cast<int>(caps.size()));
   FWire.PutRaw(caps);
   FWire.PutByte(static_cast<int>(runtime.size()));
   FWire.PutRaw(runtime);
-  FWire.Flush();
 }
 
 void Session::DataTypes() {
-  if (FWire.Byte() != 2) throw Disconnected("no data-type message");
+  if (FWire.Byte() != mDataTypes) throw Disconnected("no data-type message");
   std::string charsets = FWire.Raw(4);
   int charset = static_cast<uint8_t>(charsets[0]) | static_cast<uint8_t>(charsets[1]) << 8;
-  FBareTexts = !(FWire.Byte() & 2);
+  FBareNames = !(FWire.Byte() & 2);
   std::string compile = FWire.Raw(FWire.Byte()), runtime = FWire.Raw(FWire.Byte());
   if (runtime.size() > 1 && runtime[1] & 1)
     throw Disconnected("only the universal number form is spoken here");
   auto cap = [&](size_t i) { return i < compile.size() ? static_cast<uint8_t>(compile[i]) : 0; };
   FLevel = std::min<int>(FOptions.level, cap(7));
+  FOldClient = cap(7) == 7 && compile.size() == 38;
   FCap15 = cap(15) & 0x7f;
   FCap16 = static_cast<uint8_t>(cap(16));
   FCap37 = FOptions.level >= 7 ? cap(37) & (FOptions.shortPieces ? 0x5f : 0x7f) : 0;
@@ -217,9 +244,8 @@ void Session::DataTypes() {
       if (!FTypes.count(t) && FMissing.empty())
         FMissing = "message structure " + std::to_string(t) + " is not in the client's table";
   if (charset != 873 && charset != 871) FMissing = "client character set " + std::to_string(charset);
-  FWire.PutByte(2);
+  FWire.PutByte(mDataTypes);
   FWire.PutRaw(rows + Big(0, 2));
-  FWire.Flush();
 }
 
 static std::map<std::string, std::string> ReadPairs(Wire& wire, int64_t count) {
@@ -237,50 +263,57 @@ static std::string UserOf(const std::string& name) {
   return name.size() > 1 && name.front() == '"' ? name.substr(1, name.size() - 2) : Upper(name);
 }
 
-// Function 76: the user's name comes, salt and server key go.
-void Session::LogonOne() {
+// Both phases: user name present, its length, mode, pairs present, their number, two pointers for the answer,
+// the name, the pairs.
+Session::LogonFields Session::ReadLogon() {
+  LogonFields fields;
   bool named = FWire.Pointer();
   int64_t length = FWire.Int();
-  FWire.Int();
+  fields.mode = FWire.Int();
   FWire.Pointer();
   int64_t count = FWire.Int();
   FWire.Pointer(), FWire.Pointer();
-  if (named) FUser = UserOf(FBareTexts ? FWire.Raw(length) : FWire.Bytes());
-  ReadPairs(FWire, count);
-  FPending = false;
-  if (!FMissing.empty()) throw OraError(3120, "two-task conversion routine: " + FMissing);
+  fields.user = named ? UserOf(ReadName(length)) : FUser;
+  fields.pairs = ReadPairs(FWire, count);
+  RequestRead();
+  return fields;
+}
+
+// The user's name comes, salt and server key go.
+void Session::LogonOne() {
+  FUser = ReadLogon().user;
+  if (!FMissing.empty()) FWire.Flush(), throw OraError(3120, "two-task conversion routine: " + FMissing);
   std::string password = Hex(RandomBytes(16));  // for a user that does not exist: nobody can tell
   {
     std::lock_guard lock(FDatabase->FUsersLock);
     auto found = FDatabase->FUsers.find(FUser);
     if (found != FDatabase->FUsers.end()) password = found->second;
   }
-  FKeys = std::make_unique<LogonKeys>(FOptions.verifier, FOptions.mixedSessionKey, FUser, password);
+  const bool mixed = FOldClient ? FOptions.mixedSessionKey : FOptions.level >= 7;
+  FKeys = std::make_unique<LogonKeys>(FOptions, mixed, FOldClient, FUser, password);
   std::vector<std::tuple<std::string, std::string, int>> pairs = {
       {"AUTH_SESSKEY", FKeys->EncryptedServerKey(), 0},
       {"AUTH_VFR_DATA", Hex(FKeys->Salt()), FKeys->VerifierNumber()}};
-  if (FKeys->Stretches()) {
+  if (FKeys->Mixes()) {
     pairs.emplace_back("AUTH_PBKDF2_CSK_SALT", Hex(FKeys->KeySalt()), 0);
     pairs.emplace_back("AUTH_PBKDF2_VGEN_COUNT", std::to_string(LogonKeys::kPasswordRounds), 0);
     pairs.emplace_back("AUTH_PBKDF2_SDER_COUNT", std::to_string(LogonKeys::kKeyRounds), 0);
   }
-  FWire.PutByte(8);
+  FWire.PutByte(mParameters);
   FWire.PutInt(static_cast<int64_t>(pairs.size()));
   for (auto& [key, value, flag] : pairs) FWire.PutText(key), FWire.PutText(value), FWire.PutInt(flag);
+  // Some 12.x servers send 147 bytes more here that nobody knows. This code is none of the known ones, so that
+  // clients have to look for the end.
+  if (FLevel == 11) {
+    FWire.PutByte(mServer), FWire.PutByte(0x0c);
+    for (int i = 0; i < 145; ++i) FWire.PutByte(i * 37 % 251);
+  }
   PutEnd();
 }
 
-// Function 73: the client's key and password come; who has them is in. Also changes the password.
+// The client's key and password come; who has them is in. Also changes the password.
 void Session::LogonTwo() {
-  bool named = FWire.Pointer();
-  int64_t length = FWire.Int();
-  int64_t mode = FWire.Int();
-  FWire.Pointer();
-  int64_t count = FWire.Int();
-  FWire.Pointer(), FWire.Pointer();
-  std::string user = named ? UserOf(FBareTexts ? FWire.Raw(length) : FWire.Bytes()) : FUser;
-  auto pairs = ReadPairs(FWire, count);
-  FPending = false;
+  auto [user, mode, pairs] = ReadLogon();
   if (!FKeys || user != FUser) Raise(1017);
   bool keyed = FEngine && !pairs.count("AUTH_SESSKEY");
   bool right = false;
@@ -305,7 +338,7 @@ void Session::LogonTwo() {
     Raise(28001);
   }
   if (FEngine) {  // only the password was to change
-    FWire.PutByte(8);
+    FWire.PutByte(mParameters);
     FWire.PutInt(0);
     return PutEnd();
   }
@@ -340,21 +373,22 @@ void Session::LogonTwo() {
   if (FFaults.passwordExpiresInDays > 0) {
     std::string text = "ORA-28002: the password will expire within " +
                        std::to_string(FFaults.passwordExpiresInDays) + " days\n";
-    FWire.PutByte(0x0f);
+    FWire.PutByte(mWarning);
     FWire.PutInt(28002), FWire.PutInt(static_cast<int64_t>(text.size())), FWire.PutInt(0);
     FWire.PutBytes(text);
   }
-  FWire.PutByte(8);
+  FWire.PutByte(mParameters);
   FWire.PutInt(static_cast<int64_t>(answer.size()));
   for (auto& [key, value] : answer) FWire.PutText(key), FWire.PutText(value), FWire.PutInt(0);
+  FZoneChanged = true;
   PutEnd();
 }
 
 void Session::SendVersion() {
   FWire.Pointer(), FWire.Int(), FWire.Pointer(), FWire.Pointer();
-  FPending = false;
+  RequestRead();
   std::string banner = "Oracle Database Release " + FOptions.version + " - 64bit Production\nStand-in server";
-  FWire.PutByte(8);
+  FWire.PutByte(mParameters);
   FWire.PutInt(static_cast<int64_t>(banner.size()));
   FWire.PutBytes(banner);
   FWire.PutInt(VersionNumber(FOptions.version));
@@ -364,29 +398,33 @@ void Session::SendVersion() {
 void Session::Run() {
   try {
     if (!Connect()) return;
-    ProtocolMessage();
-    DataTypes();
+    Negotiate();
     for (;;) {
       try {
         if (!FWire.BeginMessage()) return;
         FPending = true;
         uint8_t message = FWire.Byte();
-        if (message == 0x11) {
+        if (message == mPiggyback) {
           Piggyback();
           continue;
         }
-        if (message != 3) throw Disconnected("message " + std::to_string(message) + " is no call");
+        if (message != mCall) throw BadField("message " + std::to_string(message) + " is no call");
         int function = FWire.Byte();
-        FSequence = FWire.Byte();
+        FSequence = ReadSequence();
         FCurrentCursor = FCurrentKind = 0;
         if (FFaults.delayMs) FWire.Sleep(FFaults.delayMs);
         Call(function);
-        if (function == 9) {
+        if (function == fLogOff) {
           FWire.Flush();
           return;
         }
       } catch (const OraError& e) {
         Fail(e);
+      } catch (const BadField& e) {
+        FLog(std::string("-- request refused: ") + e.what());
+        FPending = true;
+        Fail(OraError(3137,
+                      std::string("TTC protocol internal error : [") + e.what() + "] [] [] [] [] [] [] []"));
       } catch (const Interrupted&) {
         MarkerExchange();
         FPending = false;
@@ -396,6 +434,8 @@ void Session::Run() {
     }
   } catch (const Disconnected& e) {
     FLog(std::string("-- session ended: ") + e.what());
+  } catch (const BadField& e) {
+    FLog(std::string("-- negotiation failed: ") + e.what());
   }
 }
 

@@ -6,11 +6,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "server/ages.h"
+
 namespace tervak::standin {
 
 // ---- Database
 
-Database::Database(const StandInServer::Options& options) : FOptions(options), FUsers(options.users) {
+Database::Database(const StandInServer::Options& options) : FOptions(OfAge(options)), FUsers(options.users) {
   std::string folder = access("/dev/shm", W_OK) == 0 ? "/dev/shm" : "/tmp";
   folder += "/tervak-server-XXXXXX";
   if (!mkdtemp(folder.data())) throw std::runtime_error("no room for the server's tables: " + folder);

@@ -1,8 +1,8 @@
 // The functions that SQL may call, and the ones that translated statements need; all registered with SQLite.
 #pragma once
 
-#include <atomic>
 #include <sqlite3.h>
+#include <atomic>
 
 #include <map>
 #include <string>

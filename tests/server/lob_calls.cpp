@@ -4,8 +4,9 @@
 // set, short amount, flag wanted), operation, an empty change number (2 bytes), two long offsets, pointer to
 // the amount, 6 zeros; the locators as they are; for a new value its character set; for a write 0E and the
 // data; the amount when announced. A locator has 40 bytes: length of the rest (2), flags (4: kind; 6: 80 is
-// UTF-16; 7: 01 is temporary), the value's id (8) at 10. A BFILE's is longer: directory and name at 16, each
+// UTF-16; both high bits of 4: temporary), the value's id (8) at 10. A BFILE's is longer: directory and name at 16, each
 // after its length (2).
+#include "server/messages.h"
 #include "server/session.h"
 
 namespace tervak::standin {
@@ -46,7 +47,12 @@ std::string Session::Locator(std::string_view id, Kind kind) const {
       out += Big(part.size(), 2) + std::string(part);
   } else {
     if (kind == Kind::Clob) out[6] = static_cast<char>(0x80);
-    if (static_cast<uint8_t>(id[0]) & 0x80) out[7] = 1;
+    if (static_cast<uint8_t>(id[0]) & 0x80) {  // temporary
+      if (FOldClient)
+        out[7] = 1;
+      else
+        out[4] = static_cast<char>(out[4] | 0xc0);
+    }
     out.replace(10, 8, id);
   }
   return out.replace(0, 2, Big(out.size() - 2, 2));
@@ -81,22 +87,21 @@ void Session::LobCall(bool answer) {
   w.Pointer();
   bool flagWanted = w.Pointer();
   int64_t operation = w.Int();
-  w.Pointer(), w.Byte();
+  w.Pointer(), w.Pointer();
   int64_t offset = w.Int(), secondOffset = w.Int();
   bool hasAmount = w.Pointer();
-  w.Raw(6);
-  if (firstLength > 1 << 24 || secondLength > 1 << 24) throw Disconnected("impossible locator length");
+  if (w.Raw(6) != std::string(6, '\0')) throw BadField("three numbers that are not 0");
+  if (firstLength > 1 << 24 || secondLength > 1 << 24) throw BadField("a locator of that length");
   std::string locator = first ? w.Raw(firstLength) : "";
   if (second) w.Raw(secondLength);
   if (operation == kNew && charset) w.Int();
   std::string data;
   if (operation == kWrite) {
-    if (w.Byte() != 0x0e) throw Disconnected("LOB data expected");
+    if (w.Byte() != mLobData) throw BadField("no LOB data");
     data = w.Bytes();
   }
   int64_t amount = hasAmount ? w.Int() : 0;
-  if (answer && w.Unread()) throw Disconnected("LOB call: bytes left over");
-  FPending = false;
+  if (answer) RequestRead();
 
   Lobs& lobs = *FEngine->lobs;
   if (operation == kFreeList || !answer) {
@@ -141,7 +146,7 @@ void Session::LobCall(bool answer) {
                                ? ""
                                : found->second.substr(offset - 1, amount);
         amount = static_cast<int64_t>(part.size());
-        w.PutByte(0x0e);
+        w.PutByte(mLobData);
         w.PutBytes(part);
         break;
       }
@@ -170,7 +175,7 @@ void Session::LobCall(bool answer) {
       case kRead: {
         std::string part = lobs.Read(id, (offset - 1) * unit, amount * unit);
         amount = static_cast<int64_t>(part.size()) / unit;
-        w.PutByte(0x0e);
+        w.PutByte(mLobData);
         w.PutBytes(part);
         break;
       }
@@ -194,7 +199,7 @@ void Session::LobCall(bool answer) {
         throw OraError(3001, "unimplemented feature: LOB operation " + std::to_string(operation));
     }
   }
-  w.PutByte(8);
+  w.PutByte(mParameters);
   w.PutRaw(locator);
   if (isNew && charset) w.PutInt(873), w.PutByte(0);
   if (hasAmount) w.PutInt(amount);

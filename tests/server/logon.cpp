@@ -105,26 +105,30 @@ std::string Xor(std::string a, const std::string& b) {
 
 }  // namespace
 
-LogonKeys::LogonKeys(Verifier verifier, bool mixed, const std::string& user, const std::string& password)
-    : FVerifier(verifier), FMixed(mixed && verifier == Verifier::Sha1), FPassword(password) {
-  FKeySalt = RandomBytes(16);
-  switch (verifier) {
+LogonKeys::LogonKeys(const StandInServer::Options& options, bool mixed, bool oldKeys, const std::string& user,
+                     const std::string& password)
+    : FVerifier(options.verifier), FMixed(mixed || FVerifier == Verifier::Sha512), FPassword(password) {
+  auto chosen = [](const std::string& digits, size_t size) {
+    return digits.empty() ? RandomBytes(size) : Unhex(digits);
+  };
+  FKeySalt = chosen(options.keys.mixingSalt, 16);
+  FServerKey = RandomBytes(32);
+  switch (FVerifier) {
     case Verifier::Sha1:
-      FSalt = RandomBytes(10);
+      FSalt = chosen(options.keys.salt, 10);
       FPasswordKey = Digest(EVP_sha1(), password + FSalt) + std::string(4, '\0');
-      FServerKey = FMixed ? RandomBytes(32) : RandomBytes(40) + std::string(8, '\x08');
+      if (!FMixed || oldKeys) FServerKey = RandomBytes(40) + std::string(8, '\x08');
       break;
     case Verifier::Sha512:
-      FSalt = RandomBytes(16);
+      FSalt = chosen(options.keys.salt, 16);
       FPasswordHash = Stretch(password, FSalt + "AUTH_PBKDF2_SPEEDY_KEY", kPasswordRounds, 64);
       FPasswordKey = Digest(EVP_sha512(), FPasswordHash + FSalt).substr(0, 32);
-      FServerKey = RandomBytes(32);
       break;
     case Verifier::Hash10g:
       FPasswordKey = Hash10g(user, password) + std::string(8, '\0');
-      FServerKey = RandomBytes(32);
       break;
   }
+  if (!options.keys.sessionKey.empty()) FServerKey = Aes(FPasswordKey, Unhex(options.keys.sessionKey), false);
 }
 
 int LogonKeys::VerifierNumber() const {
@@ -136,10 +140,12 @@ std::string LogonKeys::EncryptedServerKey() const { return Hex(Aes(FPasswordKey,
 bool LogonKeys::SetClientKey(const std::string& sessionKey) {
   std::string client = Aes(FPasswordKey, Unhex(sessionKey), false);
   if (client.size() != FServerKey.size()) return false;
-  if (Stretches()) {
-    size_t half = FVerifier == Verifier::Sha512 ? 32 : 24;
-    FSessionKey = Stretch(Hex(client.substr(0, half)) + Hex(FServerKey.substr(0, half)), FKeySalt, kKeyRounds,
-                          static_cast<int>(half));
+  if (FMixed) {
+    // Keys of 48 bytes give half of them.
+    const size_t part = FServerKey.size() == 48 ? 24 : 32;
+    const int size = FVerifier == Verifier::Sha512 ? 32 : FVerifier == Verifier::Sha1 ? 24 : 16;
+    FSessionKey =
+        Stretch(Hex(client.substr(0, part)) + Hex(FServerKey.substr(0, part)), FKeySalt, kKeyRounds, size);
   } else if (FVerifier == Verifier::Sha1) {
     std::string x = Xor(client.substr(16, 24), FServerKey.substr(16, 24));
     FSessionKey = Digest(EVP_md5(), x.substr(0, 16)) + Digest(EVP_md5(), x.substr(16)).substr(0, 8);

@@ -14,14 +14,16 @@ std::string RandomBytes(size_t count);
 
 class LogonKeys {
  public:
-  LogonKeys(StandInServer::Verifier verifier, bool mixed, const std::string& user,
+  // `mixed`: a salt goes into the session key, as servers do from 12.1 on. `oldKeys`: SHA-1 verifiers keep keys
+  // of 48 bytes with it.
+  LogonKeys(const StandInServer::Options& options, bool mixed, bool oldKeys, const std::string& user,
             const std::string& password);
 
   // Phase one.
   int VerifierNumber() const;
   const std::string& Salt() const { return FSalt; }
   std::string EncryptedServerKey() const;
-  bool Stretches() const { return FMixed || FVerifier == StandInServer::Verifier::Sha512; }
+  bool Mixes() const { return FMixed; }
   const std::string& KeySalt() const { return FKeySalt; }
   static constexpr int kPasswordRounds = 4096;
   static constexpr int kKeyRounds = 3;

@@ -34,6 +34,9 @@ int main(int argc, char** argv) {
                              : v == "10g" ? StandInServer::Verifier::Hash10g
                                           : StandInServer::Verifier::Sha512;
         }}},
+      {"level",
+       {"6 (11.2), 7 (12.1), 8 (12.2), 11 (18), 12 (19.3) or 24 (23ai): answer as that server does",
+        number(options.level)}},
       {"rows", {"number of generated rows in SCOTT.MANY_ROWS", number(options.manyRows)}},
       {"refuse", {"refuse connections with this listener error", number(faults.refuse)}},
       {"delay", {"milliseconds before each answer", number(faults.delayMs)}},

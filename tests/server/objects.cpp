@@ -100,7 +100,8 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
       bool lob = v.size() > kInlineXml;
       std::string locator;
       if (lob) locator = Locator(FEngine->lobs->Create(Kind::Clob, Utf16(v), true), Kind::Clob);
-      return Image("\x84\x01", '\x01' + Big(lob ? 1 : 4, 4) + (lob ? locator : std::string(v)));
+      return Image(FOldClient ? "\x84\x01" : "\x85\x01",
+                   '\x01' + Big(lob ? 1 : 4, 4) + (lob ? locator : std::string(v)));
     }
     case Kind::Any:  // a form of our own, as clients only hand it back
       return Image("\x84\x01", std::string(v));
@@ -140,7 +141,8 @@ std::string Session::ReadPart(const Type& t, std::string_view image) {
   if (t.kind == Kind::Object || t.kind == Kind::Xml || t.kind == Kind::Any) {
     int flags = static_cast<uint8_t>(in.Take(1)[0]);
     bool collection = t.kind == Kind::Object && FDatabase->Current()->byId.at(t.object)->limit >= 0;
-    if (flags != (collection ? 0x88 : 0x84) || in.Take(1) != "\x01" || in.Number() != image.size())
+    if ((flags != (collection ? 0x88 : 0x84) && (flags != 0x85 || t.kind != Kind::Xml)) ||
+        in.Take(1) != "\x01" || in.Number() != image.size())
       throw OraError(22605, "object image with a bad head");
     if (collection && in.Take(in.Number()) != "\x01") throw OraError(22605, "object image with a bad prefix");
   }
@@ -196,17 +198,17 @@ std::string Session::ReadParts(int object, std::string_view& image) {
 
 void Session::PutObject(const Type& t, std::string_view v) {
   Wire& w = FWire;
-  if (v.empty()) {
+  if (v.empty() && FOldClient) {
     for (int i = 0; i < 6; ++i) w.PutInt(0);
     return;
   }
-  std::string image = PartImage(t, v);
+  std::string image = v.empty() ? "" : PartImage(t, v);
   w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(t.object) + Big(0, 8) + Big(0x10001, 8));
   w.PutText(""), w.PutText("");
   w.PutInt(0);
   w.PutInt(static_cast<int64_t>(image.size()));
   w.PutInt(1);
-  w.PutBytes(image);
+  if (!image.empty()) w.PutBytes(image);
 }
 
 Datum Session::ReadObject(const Type& t) {
@@ -215,8 +217,9 @@ Datum Session::ReadObject(const Type& t) {
   FWire.Int();
   int64_t size = FWire.Int();
   FWire.Int();
-  if (size == 0) return {};
+  if (size == 0 && FOldClient) return {};
   if (id.size() != 36 || id.substr(4, 16) != TypeId(t.object)) throw OraError(22303, "type not found");
+  if (size == 0) return {};
   std::string image = FWire.Bytes();
   if (static_cast<int64_t>(image.size()) != size) throw OraError(22605, "object image with a wrong length");
   return ReadPart(t, image);

@@ -439,6 +439,14 @@ ExprPtr Parser::ParseNamed() {
       Expect(")", 907);
       return e;
     }
+    if (Is("XMLSERIALIZE (")) {
+      Take(), Take();
+      if (!Accept("CONTENT")) Expect("DOCUMENT");
+      ExprPtr e = Make(Expr::Cast, t.position, "", {ParseExpr()});
+      e->type = Accept("AS") ? ParseType() : TypeOf(Kind::Clob);
+      Expect(")", 907);
+      return e;
+    }
     if (Is("CURSOR (")) {
       Take(), Take();
       ExprPtr e = Make(Expr::Cursor, t.position);
@@ -740,10 +748,11 @@ std::shared_ptr<Dml> Parser::ParseDml() {
     do {
       std::vector<std::string> names;
       if (Accept("(")) {
-        do names.push_back(Identifier());
+        do d->setPositions.push_back(Peek().position), names.push_back(Identifier());
         while (Accept(","));
         Expect(")", 907);
       } else {
+        d->setPositions.push_back(Peek().position);
         std::string name = Identifier();
         while (Accept(".")) name = Identifier();
         names.push_back(name);

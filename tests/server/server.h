@@ -26,11 +26,19 @@ class StandInServer {
     std::string sid = "orcl";
     std::string service = "orcl";
     Verifier verifier = Verifier::Sha512;
-    bool mixedSessionKey = false;  // Sha1 only: derive the session key as newer servers do
-    int level = 7;                 // protocol level offered: 4 is a 10.2 server, 6 an 11.2, 7 a 12.1 one
-    int packetVersion = 315;       // highest packet version accepted; from 315 on packet lengths take 4 bytes
-    bool shortPieces = false;      // one-byte piece lengths, as old servers have them
-    std::string version = "12.1.0.2.0";
+    bool mixedSessionKey = false;  // Sha1 with an old client only; others mix with each server from 7 on
+    // Protocol level: 4 is a 10.2 server, 6 an 11.2, 7 a 12.1, 8 a 12.2, 11 an 18, 12 a 19.3, 24 a 23.26 one.
+    // It decides what is left open below.
+    int level = 7;
+    int packetVersion = 0;        // highest packet version accepted; from 315 on packet lengths take 4 bytes
+    bool shortPieces = false;     // one-byte piece lengths, as old servers have them
+    std::string version;          // as "12.1.0.2.0"
+    bool columnsAsLater = false;  // level 7 describes columns as level 8 does; which is right, nobody knows
+    // AUTH_VFR_DATA, AUTH_PBKDF2_CSK_SALT and AUTH_SESSKEY in place of random ones, so that a recorded logon can be
+    // played.
+    struct Keys {
+      std::string salt, mixingSalt, sessionKey;
+    } keys;
     std::map<std::string, std::string> files;  // what BFILEs read: contents by "DIRECTORY/name"
     int64_t manyRows = 0;  // when set, SCOTT.MANY_ROWS has so many generated rows of eight columns
   };

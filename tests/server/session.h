@@ -15,6 +15,8 @@
 
 namespace tervak::standin {
 
+Kind KindOf(int type);  // a data type's number
+
 class Session {
  public:
   Session(int socket, const std::atomic<bool>& stopping, std::shared_ptr<Database> database,
@@ -32,7 +34,7 @@ class Session {
   };
   struct Cursor {
     int id = 0;
-    ParsedPtr parsed;
+    ParsedPtr parsed;  // none after a text that was refused: only a new one helps
     std::vector<Buffer> binds, defines;
     std::shared_ptr<Rows> rows;
     Translated query;      // translated for the binds' types
@@ -40,6 +42,7 @@ class Session {
     std::string schema;
     std::vector<std::string> last;  // the row before, for the bit vector
     bool ended = false;
+    bool refused = false;  // a statement of it was, which the end of each later call tells
   };
   struct BatchError {
     int code, row;
@@ -51,25 +54,47 @@ class Session {
     int error = 0, position = 0, cursor = 0, kind = 0;
     std::string text, rowid;
     int64_t iterations = 0;
+    bool parameters = false;   // an error of a change comes behind a message 08
+    bool largeValues = false;  // rows with LOBs or XMLTYPE were sent
     std::vector<BatchError> batch;
+    std::vector<int64_t> rowsOfIterations;
+  };
+  struct ExecuteRequest {
+    int64_t options = 0, cursor = 0;
+    int64_t ahead = 0;  // rows wanted with the description
+    std::vector<int64_t> vector;
+    int64_t Iterations() const { return vector[1]; }
   };
 
   bool Connect();
   void Refuse(int error);
   bool NetworkServices();
+  void Negotiate();
   void ProtocolMessage();
   void DataTypes();
+  struct LogonFields {
+    std::string user;
+    int64_t mode = 0;
+    std::map<std::string, std::string> pairs;
+  };
+  LogonFields ReadLogon();
   void LogonOne();
   void LogonTwo();
   void SendVersion();
 
+  std::string ReadName(int64_t length);  // the user's name, or a statement
+  int ReadSequence();
+  void RequestRead();  // refuses what is left of it
   void Piggyback();
   void Call(int function);
   void Execute();
   void ExecuteAgain(bool fetch);
   void Fetch();
   void LobCall(bool answer);
-  void RunCursor(Cursor& cursor, int options, int64_t iterations, int64_t rows, int flags);
+  Cursor& ParseCursor(int64_t id, std::string text);
+  void ReadExecute(ExecuteRequest& request, Cursor*& cursor);
+  void RunCursor(Cursor& cursor, const ExecuteRequest& request);
+  void RunQuery(Cursor& cursor, const ExecuteRequest& request, std::vector<BindValue>& values, End& end);
   void RunChange(const Cursor& cursor, std::vector<std::vector<BindValue>>& values, bool collect, End& end);
   void RunPlsql(const Cursor& cursor, std::vector<std::vector<BindValue>>& values, bool resultsWanted,
                 End& end);
@@ -79,20 +104,30 @@ class Session {
 
   void PutDescription(const std::vector<Column>& columns, bool whole);
   void PutRows(Cursor& cursor, int64_t most, bool bitVectors, End& end);
+  void PutColumn(const Column& column, int position);
   void PutValue(const Column& column, const Buffer* define, std::string_view value);
+  void PutLob(const Type& type, const Buffer* define, std::string_view value);
   void PutObject(const Type& type, std::string_view value);
   Datum ReadObject(const Type& type);
   std::string PartImage(const Type& type, std::string_view value);
   std::string ReadPart(const Type& type, std::string_view image);
   std::string ReadParts(int type, std::string_view& image);
   void PutOut(const Buffer& buffer, const BindValue& value, const Datum& item, bool cut);
+  size_t MarkRepeated(Cursor& cursor, const std::vector<std::string_view>& cells, std::string& bits);
+  void FailAfterRow();
   void PutRowid(std::string_view text);
+  std::string LogicalRowid(std::string_view text) const;
+  void PutNoRowid(const End& end);
+  void PutServerMessages();
+  void PutSettings(const std::vector<std::pair<std::string, int>>& settings);
   void PutCursor(std::shared_ptr<Rows> rows);
   void PutDirections(const std::vector<int>& directions, int64_t iterations);
-  void PutParameters();
+  void PutParameters(const std::vector<int64_t>* rowsOfIterations = nullptr);
+  std::string ZoneSetting() const;
   void PutEnd(const End& end);
   void PutEnd() { PutEnd(End()); }
   void PutStatus();
+  void PutCallStatus();
   void Fail(const OraError& error) { Fail(error, End()); }
   void Fail(const OraError& error, End end);
   void MarkerExchange();
@@ -112,7 +147,9 @@ class Session {
   std::function<void(const std::string&)> FLog;
 
   int FLevel = 4;
-  bool FBareTexts = false;  // user names and SQL texts without a length byte
+  bool FOldClient = false;  // it announces what no recorded client does, and gets what it knows
+  bool FBareNames = false;  // no length byte before the user's name and statements
+  bool FZoneChanged = false;
   uint8_t FCap15 = 0, FCap16 = 0, FCap37 = 0;
   bool FLongStrings = false;
   std::set<int> FTypes;

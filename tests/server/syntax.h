@@ -105,6 +105,7 @@ struct Dml {
   std::vector<ExprPtr> values;
   SelectPtr query;
   std::vector<std::pair<std::vector<std::string>, ExprPtr>> sets;
+  std::vector<int> setPositions;  // of all their columns in turn
   ExprPtr where;
   From source;  // MERGE
   ExprPtr on;

@@ -96,10 +96,11 @@ Translated Translator::Change(const Dml& d) {
   };
   auto sets = [&](const Scope& s) {
     std::string text;
+    auto position = d.setPositions.begin();
     for (auto& [columns, value] : d.sets) {
       if (columns.size() == 1) {
         text += (text.empty() ? "" : ", ") + Quote(columns[0]) + " = " +
-                storeValue(*value, column(columns[0], value->position), s);
+                storeValue(*value, column(columns[0], *position++), s);
         continue;
       }
       if (value->op != Expr::Query) Raise(936, value->position);
@@ -107,7 +108,7 @@ Translated Translator::Change(const Dml& d) {
         Block b = EmitSelect(*value->query, &s, true);
         if (b.columns.size() != columns.size())
           Raise(b.columns.size() < columns.size() ? 947 : 913, value->position);
-        const Column& c = column(columns[i], value->position);
+        const Column& c = column(columns[i], *position++);
         Sql item{"\"$" + std::to_string(i + 1) + "\"", b.columns[i].type, "", false};
         text += (text.empty() ? "" : ", ") + Quote(c.name) + " = (SELECT " + Store(item, *table, c, 0) +
                 " FROM (" + b.sql + "))";

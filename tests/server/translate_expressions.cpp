@@ -501,6 +501,14 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
     return {"makeobject(" + QuoteText(name) + "," + value.text + ")", TypeOf(Kind::Any), "", false};
   }
   if (n == "XMLTYPE" && count == 1) return Convert(arg(0), Kind::Xml, e.position);
+  if ((n == "GETCLOBVAL" || n == "GETSTRINGVAL") && count == 0 && !e.qualifier.empty()) {
+    Expr value = e;  // the method of a column or variable
+    value.op = Expr::Column;
+    const size_t dot = e.qualifier.rfind('.');
+    value.name = e.qualifier.substr(dot + 1);
+    value.qualifier = dot == std::string::npos ? "" : e.qualifier.substr(0, dot);
+    return Convert(EmitColumn(value, scope), n == "GETCLOBVAL" ? Kind::Clob : Kind::Varchar, e.position);
+  }
   if (!f) {
     Type t;
     if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t, "", false};
@@ -647,6 +655,7 @@ Translator::Sql Translator::Emit(const Expr& e, const Scope& scope) {
       Sql a = Emit(*e.args[0], scope);
       bool nullable = a.type.nullable;
       Sql out = Convert(a, e.type.kind, e.position);
+      if (e.type.IsLob()) return out;
       Object none;
       Column c{"CAST", e.type, ""};
       out.text = Store(a, none, c, e.position);

@@ -778,4 +778,10 @@ static std::string ChangeCase(std::string_view text, bool upper) {
 std::string Upper(std::string_view text) { return ChangeCase(text, true); }
 std::string Lower(std::string_view text) { return ChangeCase(text, false); }
 
+int ZoneMinutes(std::string_view zone) {
+  int hours = 0, minutes = 0;
+  if (sscanf(std::string(zone).c_str(), "%d:%d", &hours, &minutes) != 2) return 0;
+  return hours * 60 + (zone[0] == '-' ? -minutes : minutes);
+}
+
 }  // namespace tervak::standin

@@ -69,6 +69,7 @@ struct Type {
   }
   bool IsStamp() const { return kind >= Kind::Timestamp && kind <= Kind::TimestampLtz; }
   bool IsLob() const { return kind == Kind::Clob || kind == Kind::Blob || kind == Kind::Bfile; }
+  bool IsObject() const { return kind == Kind::Xml || kind == Kind::Object || kind == Kind::Any; }
   int Bytes() const;
 };
 Type TextType(int chars);
@@ -141,6 +142,9 @@ struct Interval {     // all parts share the sign
   std::string YmWire() const;
   std::string DsWire() const;
 };
+
+// Minutes east of UTC of a session's time zone, "+05:30" or a region's name.
+int ZoneMinutes(std::string_view zone);
 
 // BINARY_DOUBLE and BINARY_FLOAT: big endian, the sign bit inverted, or all bits of a negative value.
 std::string DoubleWire(double value);

@@ -10,8 +10,9 @@
 namespace tervak::standin {
 
 namespace {
-constexpr int kPollMs = 50;  // how soon a stopped server is noticed
-}
+constexpr int kPollMs = 50;        // how soon a stopped server is noticed
+constexpr int kRequestMs = 10000;  // the longest silence in the middle of a request
+}  // namespace
 
 std::string Big(uint64_t value, int width) {
   std::string out(width, '\0');
@@ -26,7 +27,8 @@ uint64_t ReadBig(std::string_view data, size_t offset, int width) {
   return value;
 }
 
-void Wire::ReadExactly(char* into, size_t count) {
+void Wire::ReadExactly(char* into, size_t count, bool within) {
+  auto last = std::chrono::steady_clock::now() + std::chrono::milliseconds(kRequestMs);
   while (count > 0) {
     if (FStopping) throw Disconnected("server stopped");
     // A client that took a garbled length at its word would wait for ever.
@@ -34,6 +36,8 @@ void Wire::ReadExactly(char* into, size_t count) {
     pollfd p{FSocket, POLLIN, 0};
     int ready = poll(&p, 1, garbled ? kPollMs / 2 : kPollMs);
     if (ready == 0 && garbled) throw Disconnected("garbled on request");
+    if (within && ready == 0 && std::chrono::steady_clock::now() > last)
+      throw BadField("the request ends too early");
     if (ready == 0 || (ready < 0 && errno == EINTR)) continue;
     ssize_t got = recv(FSocket, into, count, 0);
     if (got <= 0) throw Disconnected("client gone");
@@ -42,9 +46,9 @@ void Wire::ReadExactly(char* into, size_t count) {
   }
 }
 
-Packet Wire::ReadPacket() {
+Packet Wire::ReadPacket(bool within) {
   std::string header(8, '\0');
-  ReadExactly(header.data(), 8);
+  ReadExactly(header.data(), 8, within);
   size_t length = ReadBig(header, 0, FWideLengths ? 4 : 2);
   if (length < 8 || length > 8 * 1024 * 1024) throw Disconnected("impossible packet length");
   Packet packet;
@@ -101,12 +105,17 @@ void Wire::Sleep(int milliseconds) {
   }
 }
 
-void Wire::Need(size_t count) {
+void Wire::Need(size_t count, bool within) {
   while (FIn.size() - FInPos < count) {
-    Packet packet = ReadPacket();
-    if (packet.type == kMarker) throw Interrupted();
+    if (within && FRequestEnds) throw BadField("the request ends too early");
+    Packet packet = ReadPacket(within);
+    if (packet.type == kMarker) {
+      if (packet.body.compare(0, 1, "\x02") == 0) continue;  // a test of the connection, behind the accept
+      throw Interrupted();
+    }
     if (packet.type != kData || packet.body.size() < 2) throw Disconnected("unexpected packet");
     if (packet.body[1] & 0x40) throw Disconnected("closed by the client");
+    FRequestEnds = packet.body[0] & 0x08;
     if (FInPos > 0) FIn.erase(0, FInPos), FInPos = 0;
     FIn.append(packet.body, 2);
   }
@@ -114,7 +123,7 @@ void Wire::Need(size_t count) {
 
 bool Wire::BeginMessage() {
   try {
-    Need(1);
+    Need(1, false);
     return true;
   } catch (const Disconnected&) {
     return false;
@@ -133,11 +142,17 @@ std::string Wire::Raw(size_t count) {
   return data;
 }
 
+bool Wire::Pointer() {
+  uint8_t value = Byte();
+  if (value > 1) throw BadField("a pointer of " + std::to_string(value));
+  return value;
+}
+
 int64_t Wire::Int() {
   uint8_t length = Byte();
   bool negative = length & 0x80;
   length &= 0x7f;
-  if (length > 8) throw Disconnected("impossible number length " + std::to_string(length));
+  if (length > 8) throw BadField("a number of length " + std::to_string(length));
   uint64_t value = 0;
   for (int i = 0; i < length; ++i) value = value << 8 | Byte();
   return negative ? -static_cast<int64_t>(value) : static_cast<int64_t>(value);
@@ -152,7 +167,7 @@ std::string Wire::Bytes(bool* null) {
   for (;;) {
     size_t piece = FLongPieces ? Int() : Byte();
     if (piece == 0) return data;
-    if (data.size() + piece > (size_t{1} << 31)) throw Disconnected("value too long");
+    if (data.size() + piece > (size_t{1} << 31)) throw BadField("a value that is too long");
     data += Raw(piece);
   }
 }

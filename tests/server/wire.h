@@ -1,7 +1,7 @@
 // Packets and the number forms inside them, from the server's side.
 //
-// A packet: length (2 bytes, 4 from version 315 on; big endian), checksum (2, unless the length took them),
-// type, flags, checksum (2); a data packet goes on with 2 bytes of data flags (0040: end of file).
+// A packet: length (2 bytes and 2 zeros, 4 from version 315 on; big endian), type, flags, 2 zeros; a data
+// packet goes on with 2 bytes of data flags (0040: the client closes; 0800: its request ends here).
 // Messages run across data packets as one stream of bytes.
 // Universal numbers: a length byte, then the big-endian bytes without leading zeros; bit 80 of the length:
 // negative.
@@ -35,6 +35,11 @@ struct Interrupted : std::runtime_error {
   Interrupted() : std::runtime_error("interrupted") {}
 };
 
+// A request with a wrong field. The server answers with ORA-03137 and goes on.
+struct BadField : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
 struct Packet {
   uint8_t type = 0;
   uint8_t flags = 0;
@@ -46,7 +51,7 @@ class Wire {
   Wire(int socket, const std::atomic<bool>& stopping) : FSocket(socket), FStopping(stopping) {}
 
   // Packets.
-  Packet ReadPacket();
+  Packet ReadPacket(bool within = false);  // within a request: its rest must come soon
   void WritePacket(uint8_t type, std::string_view body, uint8_t flags = 0);
   // True when the client has sent a break or is gone. Never waits.
   bool BreakPending();
@@ -58,11 +63,12 @@ class Wire {
   uint8_t Byte();
   std::string Raw(size_t count);
   int64_t Int();
-  bool Pointer() { return Byte() != 0; }
+  bool Pointer();  // present or not
   // Length byte and data, or pieces. `null` tells an absent value from an empty one.
   std::string Bytes(bool* null = nullptr);
   std::string Text();  // int4 length, then bytes unless it is 0
   size_t Unread() const { return FIn.size() - FInPos; }
+  uint8_t Next() const { return Unread() ? static_cast<uint8_t>(FIn[FInPos]) : 0; }
 
   // Writing messages.
   void PutByte(int value) { FOut.push_back(static_cast<char>(value)); }
@@ -77,7 +83,7 @@ class Wire {
     if (FOut.size() > 256 * 1024) SendFull();
   }
   std::string& Out() { return FOut; }
-  void DropInput() { FIn.clear(), FInPos = 0; }
+  void DropInput() { FIn.clear(), FInPos = 0, FRequestEnds = false; }
 
   bool FWideLengths = false;  // packet lengths of 4 bytes
   bool FLongPieces = false;   // piece lengths as int4
@@ -86,16 +92,17 @@ class Wire {
   int64_t FGarbleAt = -1;
 
  private:
-  void Need(size_t count);
+  void Need(size_t count, bool within = true);
   void SendFull();
   void SendData(std::string_view data);
   void Send(std::string data);
-  void ReadExactly(char* into, size_t count);
+  void ReadExactly(char* into, size_t count, bool within = false);
 
   int FSocket;
   const std::atomic<bool>& FStopping;
   std::string FIn;
   size_t FInPos = 0;
+  bool FRequestEnds = false;  // with the last packet, the client said
   std::string FOut;
   int64_t FSent = 0;
 };

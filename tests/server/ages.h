@@ -1,0 +1,10 @@
+// What tells servers of several ages apart, for the options that leave it open.
+#pragma once
+
+#include "server/server.h"
+
+namespace tervak::standin {
+
+StandInServer::Options OfAge(StandInServer::Options options);
+
+}  // namespace tervak::standin
