@@ -41,6 +41,9 @@ struct Object {
   std::vector<std::string> indexColumns;
   bool unique = false;
   int limit = -1;  // type: of a VARRAY its most elements, 0 of a nested table, -1 of an object type
+  int super = 0;        // type: the id of the one that it is UNDER
+  bool final = true;    // type: none may be under it
+  int rowType = 0;      // table: the type of its rows, when they are objects
   bool valid = true;
   std::string comment;
   std::map<std::string, std::string> columnComments;
@@ -64,6 +67,13 @@ struct Catalogue {
     auto found = objects.find({owner, name});
     return found == objects.end() ? nullptr : found->second;
   }
+  // True when the type is the other one or stands under it.
+  bool IsA(int type, int base) const {
+    while (type > 0 && type != base) type = byId.at(type)->super;
+    return type == base;
+  }
+  // An object type, collection type or REF that only has a name yet; false when there is none of that name.
+  bool Resolve(const std::string& name, const std::string& schema, Type& type) const;
   // Without an owner: the schema's own, then PUBLIC's, then what SYS shows to all. Synonyms are followed.
   ObjectPtr Find(const std::string& owner, const std::string& name, const std::string& schema) const;
 };

@@ -192,25 +192,30 @@ class Ddl {
     bool row = false;
     Type t = FParser.ParseType(&name, &row);
     if (name.empty()) return t;
-    size_t dot = name.find('.');
-    ObjectPtr type = FNext->Find(dot == std::string::npos ? "" : name.substr(0, dot),
-                                 name.substr(dot == std::string::npos ? 0 : dot + 1), FEngine.schema);
-    if (!type || type->kind != "TYPE" || type->owner == "SYS") Raise(902, at);
-    t = TypeOf(Kind::Object);
-    t.object = type->id;
+    if (!FNext->Resolve(name, FEngine.schema, t)) Raise(902, at);
     return t;
   }
 
   void CreateType(bool replace) {
     auto t = Make("TYPE", replace);
     if (!FParser.Accept("AS")) FParser.Accept("IS");
-    if (FParser.Accept("OBJECT")) {
+    const bool under = FParser.Accept("UNDER");
+    if (under) {
+      int at = FParser.Peek().position;
+      ObjectPtr super = Existing();
+      if (super->kind != "TYPE" || super->limit >= 0) Raise(902, at);
+      if (super->final) throw OraError(22371, "the type " + super->name + " is final", at);
+      t->super = super->id;
+      t->columns = super->columns;
+    }
+    if (under || FParser.Accept("OBJECT")) {
       FParser.Expect("(", 906);
       do {
         std::string name = FParser.Identifier(904);
         t->columns.push_back({name, ColumnType(), ""});
       } while (FParser.Accept(","));
       FParser.Expect(")", 907);
+      t->final = !FParser.Accept("NOT FINAL");
     } else {
       t->limit = 0;
       if (!FParser.Accept("TABLE")) {
@@ -274,6 +279,13 @@ class Ddl {
   void CreateTable() {
     auto t = Make("TABLE");
     SelectPtr query;
+    if (FParser.Accept("OF")) {  // a table of objects
+      int at = FParser.Peek().position;
+      ObjectPtr type = Existing();
+      if (type->kind != "TYPE" || type->owner == "SYS" || type->limit >= 0) Raise(902, at);
+      t->rowType = type->id;
+      t->columns = type->columns;
+    }
     if (FParser.Accept("(")) {
       do {
         if (!ParseConstraint(*t, "")) ParseColumn(*t);
@@ -282,7 +294,14 @@ class Ddl {
     }
     while (!FParser.AtEnd() && !FParser.Is("AS")) {  // storage, ON COMMIT ...
       if (FParser.Is(";")) FParser.Fail(911);
-      FParser.Take();
+      if (FParser.Accept("XMLTYPE")) {  // XMLTYPE [COLUMN] c STORE AS BINARY XML
+        FParser.Accept("COLUMN");
+        std::string name = FParser.Identifier();
+        FParser.Expect("STORE AS");
+        for (auto& c : t->columns)
+          if (c.name == name) c.type.binary = FParser.Is("BINARY");
+      }
+      if (!FParser.AtEnd()) FParser.Take();
     }
     if (FParser.Accept("AS")) {
       query = FParser.ParseSelect();

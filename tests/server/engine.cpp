@@ -87,7 +87,8 @@ ParsedPtr Parse(const std::string& text) {
     int type;
   } const types[] = {{"SELECT", 3},  {"WITH", 3},   {"INSERT", 2},   {"UPDATE", 6},   {"DELETE", 7},
                      {"MERGE", 189}, {"BEGIN", 47}, {"DECLARE", 47}, {"CALL", 170},   {"CREATE", 1},
-                     {"DROP", 12},   {"ALTER", 15}, {"COMMIT", 44},  {"ROLLBACK", 45}};
+                     {"DROP", 12},   {"ALTER", 15}, {"COMMIT", 44},  {"ROLLBACK", 45},
+                     {"EXPLAIN", 50}};
   for (auto& t : types)
     if (w == t.word) p->type = t.type;
   if (w == "SELECT" || w == "WITH" || w == "(") {
@@ -137,7 +138,7 @@ ParsedPtr Parse(const std::string& text) {
       std::string symbol = parser.AtEnd() ? "end-of-file" : parser.Peek().text;
       refuse(parser.Peek().position, "PLS-00103: Encountered the symbol \"" + symbol + "\"");
     }
-  } else if (w == "COMMIT" || w == "ROLLBACK" || w == "SAVEPOINT" || w == "SET" || w == "LOCK" ||
+  } else if (w == "COMMIT" || w == "ROLLBACK" || w == "SAVEPOINT" || w == "SET" || w == "LOCK" || w == "EXPLAIN" ||
              parser.Is("ALTER SESSION")) {
     p->kind = Parsed::Control;
   } else if (w == "CREATE" || w == "DROP" || w == "ALTER" || w == "TRUNCATE" || w == "COMMENT" ||
@@ -410,6 +411,7 @@ std::unique_ptr<Rows> Engine::Open(const Translated& query, const Names& names, 
 Change Engine::Run(const Translated& change, const Names& names, const ValueOf& value) {
   Begin();
   ReadAhead();
+  Statement statement(*this);
   Change result;
   result.columns = change.returnsRowid ? std::vector<Column>() : change.columns;
   int64_t lastRow = -1;
@@ -444,6 +446,7 @@ Change Engine::Run(const Translated& change, const Names& names, const ValueOf& 
     if (rc != SQLITE_DONE) Fail(change.table.get());
     result.count += change.returnsRowid || !change.columns.empty() ? rows : sqlite3_changes64(FDb);
   }
+  statement.Done();
   if (lastRow >= 0 && change.table) result.rowid = RowidText(change.table->id, lastRow);
   return result;
 }
@@ -464,6 +467,7 @@ void Engine::Begin() {
   NeedTransactionId();
 }
 void Engine::Commit() {
+  ++FTransactions;
   transactionId.clear();
   FSavepoints.clear();
   if (!sqlite3_get_autocommit(FDb)) Exec("COMMIT");
@@ -471,6 +475,7 @@ void Engine::Commit() {
   FSignalled.clear();
 }
 void Engine::Rollback() {
+  ++FTransactions;
   FSignalled.clear();
   transactionId.clear();
   FSavepoints.clear();
@@ -489,6 +494,91 @@ void Engine::RollbackTo(const std::string& name) {
   ReadAhead();
   Exec("ROLLBACK TO " + Quote(name));
   while (FSavepoints.back() != name) FSavepoints.pop_back();
+}
+
+void Engine::Step(const std::string& sql) {
+  sqlite3_stmt* s = Prepare(sql);
+  const int rc = sqlite3_step(s);
+  Release(s);
+  if (rc != SQLITE_DONE) Fail();
+}
+
+Engine::Statement::Statement(Engine& engine)
+    : FEngine(engine),
+      FInside(engine.InTransaction()),
+      FTransaction(engine.FTransactions),
+      FSavepoints(engine.FSavepoints.size()) {
+  if (FInside) engine.Step("SAVEPOINT \"$statement\"");
+}
+
+void Engine::Statement::Done() {
+  FDone = true;
+  // Savepoints that the statement made stand behind it, and would go with it.
+  if (FInside && Same() && FEngine.FSavepoints.size() == FSavepoints) FEngine.Step("RELEASE \"$statement\"");
+}
+
+Engine::Statement::~Statement() {
+  if (FDone || !Same()) return;
+  try {
+    if (!FInside) {
+      FEngine.Rollback();
+      return;
+    }
+    FEngine.ReadAhead();
+    FEngine.Step("ROLLBACK TO \"$statement\"");
+    FEngine.Step("RELEASE \"$statement\"");
+    FEngine.FSavepoints.resize(FSavepoints);
+  } catch (const OraError&) {  // the transaction is gone already
+  }
+}
+
+// EXPLAIN PLAN [SET STATEMENT_ID = '...'] [INTO table] FOR statement: a row for the statement and one for each table
+// of a query. Placeholders in it need no values.
+void Engine::Explain(Parser& p) {
+  p.Expect("PLAN", 905);
+  std::string id, table = "PLAN_TABLE";
+  if (p.Accept("SET")) {
+    p.Expect("STATEMENT_ID", 905);
+    p.Expect("=", 905);
+    id = p.Take().text;
+  }
+  if (p.Accept("INTO")) {
+    From into = p.ParseTableName();
+    table = (into.schema.empty() ? "" : Quote(into.schema) + ".") + Quote(into.name);
+  }
+  p.Expect("FOR", 905);
+  const int start = p.Peek().position;
+  ParsedPtr statement;
+  BindNames names;
+  try {
+    statement = Parse(p.TextFrom(start));
+    names.types.resize(statement->binds.size(), TextType(4000));
+    if (statement->kind == Parsed::Query)
+      Translate(*statement->query, names);
+    else if (statement->kind == Parsed::Change)
+      Translate(*statement->change, names);
+    else
+      throw OraError(905, "missing keyword");
+  } catch (const OraError& e) {
+    std::string text = e.what();
+    throw OraError(e.code, text.substr(text.find(": ") + 2), e.position + start);
+  }
+  int line = 0;
+  auto row = [&](const std::string& operation, const std::string& options, const std::string& object) {
+    ParsedPtr insert = Parse("insert into " + table +
+                             " (statement_id, timestamp, operation, options, object_name, id, parent_id, position) "
+                             "values (" +
+                             QuoteText(id) + ", sysdate, " + QuoteText(operation) + ", " + QuoteText(options) + ", " +
+                             QuoteText(object) + ", " + std::to_string(line) + ", " + (line ? "0" : "null") + ", " +
+                             std::to_string(std::max(line, 1)) + ")");
+    BindNames none;
+    Run(Translate(*insert->change, none), none, [](const Translated::Param&) { return Datum(); });
+    ++line;
+  };
+  row(statement->word + " STATEMENT", "", "");
+  if (statement->query)
+    for (auto& from : statement->query->from)
+      if (!from.name.empty()) row("TABLE ACCESS", "FULL", from.name);
 }
 
 void Engine::RunControl(const Parsed& statement) {
@@ -526,6 +616,7 @@ void Engine::RunControl(const Parsed& statement) {
     if (!FDatabase->Current()->Find(t.schema, t.name, schema)) Raise(942, t.position);
     return Begin();
   }
+  if (p.Accept("EXPLAIN")) return Explain(p);
   p.Expect("ALTER SESSION", 900);
   p.Expect("SET", 922);
   if (p.AtEnd()) p.Fail(2248);

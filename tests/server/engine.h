@@ -126,6 +126,23 @@ class Engine final : public Context {
   void Rollback();
   void Savepoint(const std::string& name);
   void RollbackTo(const std::string& name);
+  // What a statement did is undone unless it says that it is done; what it committed stays.
+  class Statement {
+   public:
+    explicit Statement(Engine& engine);
+    ~Statement();
+    Statement(const Statement&) = delete;
+    Statement& operator=(const Statement&) = delete;
+    void Done();
+
+   private:
+    bool Same() const { return FEngine.FTransactions == FTransaction; }
+    Engine& FEngine;
+    const bool FInside;  // a transaction that was open before
+    const int FTransaction;
+    const size_t FSavepoints;
+    bool FDone = false;
+  };
   bool InTransaction() const { return !sqlite3_get_autocommit(FDb); }
 
   int64_t Sequence(const std::string& name, bool next) override;
@@ -145,6 +162,8 @@ class Engine final : public Context {
   void Release(sqlite3_stmt* statement);
   void BindParams(sqlite3_stmt* statement, const Translated& t, const Names& names, const ValueOf& value);
   void ReadAhead();
+  void Step(const std::string& sql);
+  void Explain(Parser& statement);
 
   std::shared_ptr<Database> FDatabase;
   sqlite3* FDb;
@@ -153,6 +172,7 @@ class Engine final : public Context {
   std::vector<Rows*> FOpen;
   std::map<std::string, int64_t> FCurrent;  // sequences
   std::vector<std::string> FSavepoints;
+  int FTransactions = 0;  // that have ended
   std::multimap<std::string, sqlite3_stmt*> FCache;
   std::unique_ptr<Lobs> FLobs;
 };

@@ -411,8 +411,18 @@ const Local kLocals[] = {
     {"makeobject", -1,
      [](Call& c) {
        std::vector<Datum> parts;
-       for (int i = 0; i < c.Count(); ++i) parts.push_back(c.Null(i) ? Datum() : Datum(c.Text(i)));
-       c.PutBytes(Pack(parts));
+       for (int i = 1; i < c.Count(); ++i) parts.push_back(c.Null(i) ? Datum() : Datum(c.Text(i)));
+       c.PutBytes(Pack(parts, static_cast<int>(c.Int(0))));
+     }},
+    {"makeref", 2,
+     [](Call& c) {
+       if (c.Null(1)) return c.PutNull();
+       c.PutBytes(MakeRef(static_cast<int>(c.Int(0)), c.Int(1)));
+     }},
+    {"refrow", 2,
+     [](Call& c) {
+       if (c.Null(0)) return c.PutNull();
+       c.PutInt(RowOfRef(c.Bytes(0), static_cast<int>(c.Int(1))));
      }},
     {"objectpart", 2,
      [](Call& c) {

@@ -81,6 +81,7 @@ enum WireType : uint8_t {
   kCursor = 102,
   kRowidText = 104,
   kObject = 109,
+  kRef = 111,
   kClob = 112,
   kBlob = 113,
   kBfile = 114,

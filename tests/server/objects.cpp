@@ -15,6 +15,8 @@ namespace tervak::standin {
 namespace {
 
 constexpr size_t kInlineXml = 4000;
+constexpr uint64_t kSubtype = 0x80000000;
+constexpr uint32_t kBinaryXml = 0x01020011;
 
 struct Input {
   std::string_view data;
@@ -52,15 +54,20 @@ bool IsInline(const Type& t, const Object* type, bool attribute) {
 
 }  // namespace
 
-std::string Pack(const std::vector<Datum>& parts) {
-  std::string out = Big(parts.size(), 4);
+std::string Pack(const std::vector<Datum>& parts, int subtype) {
+  std::string out = Big(parts.size() | (subtype ? kSubtype : 0), 4);
+  if (subtype) out += Big(subtype, 4);
   for (auto& p : parts) out += Big(p ? p->size() + 1 : 0, 4) + p.value_or("");
   return out;
 }
 
+int SubtypeOf(std::string_view value) {
+  return value.size() >= 8 && ReadBig(value, 0, 4) & kSubtype ? static_cast<int>(ReadBig(value, 4, 4)) : 0;
+}
+
 std::vector<Datum> Unpack(std::string_view value) {
-  std::vector<Datum> parts(ReadBig(value, 0, 4));
-  size_t at = 4;
+  std::vector<Datum> parts(ReadBig(value, 0, 4) & ~kSubtype);
+  size_t at = SubtypeOf(value) ? 8 : 4;
   for (auto& p : parts) {
     size_t size = ReadBig(value, at, 4);
     at += 4;
@@ -69,6 +76,15 @@ std::vector<Datum> Unpack(std::string_view value) {
     at += size - 1;
   }
   return parts;
+}
+
+std::string MakeRef(int table, int64_t row) {
+  return Big(0x00220208, 4) + Big(table, 8) + Big(row, 8) + TypeId(table);
+}
+
+int64_t RowOfRef(std::string_view ref, int table) {
+  if (ref.size() != 36 || ReadBig(ref, 4, 8) != static_cast<uint64_t>(table)) return -1;
+  return static_cast<int64_t>(ReadBig(ref, 12, 8));
 }
 
 std::string TypeId(int type) {
@@ -97,6 +113,10 @@ int TypeOfId(std::string_view id) {
 std::string Session::PartImage(const Type& t, std::string_view v) {
   switch (t.kind) {
     case Kind::Xml: {
+      if (t.binary && !FOldClient)
+        return Image("\x85\x01", '\x01' + Big(kBinaryXml, 4) +
+                                     Locator(FEngine->lobs->Create(Kind::Blob, "\x9f\x01\x63" + std::string(v), true),
+                                             Kind::Blob));
       bool lob = v.size() > kInlineXml;
       std::string locator;
       if (lob) locator = Locator(FEngine->lobs->Create(Kind::Clob, Utf16(v), true), Kind::Clob);
@@ -106,7 +126,8 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
     case Kind::Any:  // a form of our own, as clients only hand it back
       return Image("\x84\x01", std::string(v));
     case Kind::Object: {
-      ObjectPtr type = FDatabase->Current()->byId.at(t.object);
+      const int subtype = SubtypeOf(v);
+      ObjectPtr type = FDatabase->Current()->byId.at(subtype ? subtype : t.object);
       bool collection = type->limit >= 0;
       auto parts = Unpack(v);
       std::string body;
@@ -203,7 +224,8 @@ void Session::PutObject(const Type& t, std::string_view v) {
     return;
   }
   std::string image = v.empty() ? "" : PartImage(t, v);
-  w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(t.object) + Big(0, 8) + Big(0x10001, 8));
+  const int subtype = t.kind == Kind::Object ? SubtypeOf(v) : 0;
+  w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(subtype ? subtype : t.object) + Big(0, 8) + Big(0x10001, 8));
   w.PutText(""), w.PutText("");
   w.PutInt(0);
   w.PutInt(static_cast<int64_t>(image.size()));
@@ -218,11 +240,17 @@ Datum Session::ReadObject(const Type& t) {
   int64_t size = FWire.Int();
   FWire.Int();
   if (size == 0 && FOldClient) return {};
-  if (id.size() != 36 || id.substr(4, 16) != TypeId(t.object)) throw OraError(22303, "type not found");
+  if (id.size() != 36) throw OraError(22303, "type not found");
+  Type sent = t;
+  sent.object = TypeOfId(id.substr(4, 16));
+  const bool subtype = sent.object != t.object;
+  if (subtype && (t.kind != Kind::Object || !FDatabase->Current()->IsA(sent.object, t.object)))
+    throw OraError(22303, "type not found");
   if (size == 0) return {};
   std::string image = FWire.Bytes();
   if (static_cast<int64_t>(image.size()) != size) throw OraError(22605, "object image with a wrong length");
-  return ReadPart(t, image);
+  std::string value = ReadPart(sent, image);
+  return subtype ? Pack(Unpack(value), sent.object) : value;
 }
 
 }  // namespace tervak::standin

@@ -335,6 +335,7 @@ ExprPtr Parser::ParsePrimary() {
         e->args.push_back(ParseExpr());
         Expect(")", 907);
       }
+      if (Accept(".")) return Make(Expr::Attribute, t.position, "." + Identifier(904), {e});
       return e;
     }
     case Token::Symbol:
@@ -896,7 +897,7 @@ Type Parser::ParseType(std::string* like, bool* row) {
     t = TypeOf(Kind::Blob);
   } else if (name == "BFILE") {
     t = TypeOf(Kind::Bfile);
-  } else if (name == "XMLTYPE") {
+  } else if (name == "XMLTYPE" || (name == "SYS" && Accept(". XMLTYPE"))) {
     t = TypeOf(Kind::Xml);
   } else if (name == "ANYDATA" || (name == "SYS" && Accept(". ANYDATA"))) {
     t = TypeOf(Kind::Any);
@@ -906,6 +907,10 @@ Type Parser::ParseType(std::string* like, bool* row) {
     t = TypeOf(Kind::Boolean);
   } else if (name == "SYS_REFCURSOR") {
     t = TypeOf(Kind::Cursor);
+  } else if (name == "REF" && like && (Peek().kind == Token::Name || Peek().kind == Token::Quoted)) {
+    t = TypeOf(Kind::Ref);
+    *like = Identifier(902);
+    if (Accept(".")) *like += "." + Identifier(902);
   } else if (like) {
     while (Accept(".")) name += "." + Identifier(902);
     *like = name;

@@ -114,7 +114,10 @@ class Interpreter final : public Names {
     if (SlotPtr any = Find(e.qualifier); any && any->type.kind == Kind::Any) {
       static const std::map<std::string, Kind> kinds = {
           {"ACCESSNUMBER", Kind::Number}, {"ACCESSDATE", Kind::Date}, {"ACCESSTIMESTAMP", Kind::Timestamp},
-          {"ACCESSRAW", Kind::Raw},       {"ACCESSCLOB", Kind::Clob}, {"ACCESSBDOUBLE", Kind::BinaryDouble}};
+          {"ACCESSRAW", Kind::Raw},       {"ACCESSCLOB", Kind::Clob}, {"ACCESSBDOUBLE", Kind::BinaryDouble},
+          {"ACCESSBFLOAT", Kind::BinaryFloat}, {"ACCESSBLOB", Kind::Blob}, {"ACCESSBFILE", Kind::Bfile},
+          {"ACCESSTIMESTAMPTZ", Kind::TimestampTz}, {"ACCESSTIMESTAMPLTZ", Kind::TimestampLtz},
+          {"ACCESSINTERVALYM", Kind::IntervalYm}, {"ACCESSINTERVALDS", Kind::IntervalDs}};
       auto k = kinds.find(e.name);
       type = e.name.compare(0, 4, "GETO") == 0 || e.name.compare(0, 4, "GETC") == 0 ? NumberType()
              : k == kinds.end()                                                     ? TextType(4000)
@@ -248,6 +251,7 @@ class Interpreter final : public Names {
       return s.type = TypeOf(Kind::Table), s.element = TextType(32767), (void)0;
     if (name == "DBMS_SQL.NUMBER_TABLE")
       return s.type = TypeOf(Kind::Table), s.element = NumberType(), (void)0;
+    if (FEngine.database().Current()->Resolve(name, FEngine.schema, s.type)) return;
     throw OraError(904, "identifier '" + name + "' must be declared");
   }
 
@@ -735,7 +739,13 @@ class Interpreter final : public Names {
         rows.push_back({result, overload, 0});
       }
       int position = 0;
-      for (auto& p : header.parameters) {
+      for (auto p : header.parameters) {
+        if (!p.like.empty() && p.type.kind != Kind::Table) {
+          Slot like;
+          like.type = p.type;
+          Like(like, p);
+          p.type = like.type;
+        }
         rows.push_back({p, overload, ++position});
         if (p.type.kind != Kind::Table) continue;
         Variable element;
@@ -751,7 +761,16 @@ class Interpreter final : public Names {
         {Kind::Cursor, 102},     {Kind::Clob, 112},        {Kind::Blob, 113},
         {Kind::Bfile, 114},      {Kind::Timestamp, 180},   {Kind::TimestampTz, 181},
         {Kind::IntervalYm, 182}, {Kind::IntervalDs, 183},  {Kind::TimestampLtz, 231},
-        {Kind::Boolean, 252},    {Kind::Table, 251}};
+        {Kind::Boolean, 252},    {Kind::Table, 251},       {Kind::Xml, 58},
+        {Kind::Any, 58}};
+    auto codeOf = [&](const Type& t) {
+      if (t.kind == Kind::Object) {
+        const int limit = FEngine.database().Current()->byId.at(t.object)->limit;
+        return limit < 0 ? 121 : limit == 0 ? 122 : 123;
+      }
+      auto code = codes.find(t.kind);
+      return code == codes.end() ? 0 : code->second;
+    };
     for (size_t column = 3; column < 15; ++column) {
       const Expr& target = *e.args[column];
       if (target.op != Expr::Bind) Raise(6502, e.position);
@@ -759,13 +778,12 @@ class Interpreter final : public Names {
       b.changed = true;
       b.items.clear();
       for (auto& [p, overload, position, level] : rows) {
-        auto code = codes.find(p.type.kind);
         bool number = p.type.kind == Kind::Number;
         int64_t numbers[] = {overload,
                              position,
                              level,
                              0,
-                             code == codes.end() ? 0 : code->second,
+                             codeOf(p.type),
                              p.initial != nullptr,
                              p.mode,
                              0,
@@ -1198,6 +1216,7 @@ static std::set<int> Targets(const Code& c) {
 
 void RunBlock(Engine& engine, const Parsed& block, std::vector<BindValue>& binds,
               std::vector<std::shared_ptr<Rows>>& implicitResults) {
+  Engine::Statement statement(engine);
   Interpreter i(engine, binds, implicitResults);
   for (int target : Targets(*block.block)) binds.at(target).changed = true;
   auto place = [&](int position) {
@@ -1209,6 +1228,7 @@ void RunBlock(Engine& engine, const Parsed& block, std::vector<BindValue>& binds
   };
   try {
     i.RunBlock(*block.block);
+    statement.Done();
   } catch (const OraError& e) {
     if (e.code == 1013 || e.code == 6550 || e.code == 3001) throw;
     auto [line, column] = place(e.position ? e.position : i.FPosition);

@@ -52,6 +52,7 @@ constexpr struct {
               {kObject, Kind::Xml},
               {kObject, Kind::Any},
               {kXml, Kind::Object},
+              {kRef, Kind::Ref},
               {kRowidColumn, Kind::Rowid},
               {kRowidText, Kind::Rowid},
               {kUrowid, Kind::Rowid},
@@ -129,7 +130,7 @@ void Session::PutColumn(const Column& c, int position) {
   w.PutInt(t.kind == Kind::Date && !FOldClient ? 1 : t.Bytes());
   w.PutInt(0);
   w.PutInt(0);
-  const bool isObject = t.IsObject();
+  const bool isObject = t.IsObject() || t.kind == Kind::Ref;
   ObjectPtr type = t.object > 0 ? FDatabase->Current()->byId.at(t.object) : nullptr;
   w.PutText(isObject ? TypeId(t.object) : "");
   w.PutInt(isObject);
@@ -312,6 +313,8 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
       w.PutInt(static_cast<int64_t>(locator.size()));
       return w.PutBytes(locator);
     }
+    case Kind::Ref:  // no recorded row has one
+      return null ? w.PutNull() : w.PutBytes(v);
     case Kind::Xml:
     case Kind::Object:
     case Kind::Any:

@@ -35,6 +35,11 @@ class SqlAnswers : public testing::Test {
       auto none = [](const Translated::Param&) { return Datum(); };
       if (p->kind == Parsed::Ddl) return FEngine.RunDdl(*p), "done";
       if (p->kind == Parsed::Control) return FEngine.RunControl(*p), "done";
+      if (p->kind == Parsed::Block) {
+        std::vector<BindValue> binds;
+        std::vector<std::shared_ptr<Rows>> results;
+        return RunBlock(FEngine, *p, binds, results), "done";
+      }
       if (p->kind == Parsed::Change)
         return std::to_string(FEngine.Run(FEngine.Translate(*p->change, names), names, none).count);
       auto rows = FEngine.Open(FEngine.Translate(*p->query, names), names, none);
@@ -102,6 +107,48 @@ TEST_F(SqlAnswers, FollowTheTransaction) {
   EXPECT_EQ(Run("alter table t add (more number default 7)"), "done");  // commits
   EXPECT_EQ(Run("rollback"), "done");
   EXPECT_EQ(Run("select name, more from t order by id"), "x|7/x|7");
+}
+
+// A statement that fails leaves nothing behind, whatever it had done by then.
+TEST_F(SqlAnswers, AreAllOrNothing) {
+  EXPECT_EQ(Run("commit"), "done");
+  EXPECT_EQ(Run("update t set c = 'k' where id = 1"), "1");
+  EXPECT_EQ(Run("insert into t (id, n) select id + 10, to_number(decode(id, 1, '1', 'x')) from t order by id"),
+            "ORA-01722");
+  EXPECT_EQ(Run("begin insert into t (id) values (20); insert into t (id) values (1); end;"), "ORA-00001");
+  EXPECT_EQ(Run("select id, c from t order by id"), "1|k  /2|b  ");
+  EXPECT_EQ(Run("begin insert into t (id) values (20); savepoint s; delete from t; end;"), "done");
+  EXPECT_EQ(Run("rollback to s"), "done");
+  EXPECT_EQ(Run("select count(*) from t"), "3");
+  EXPECT_EQ(Run("rollback"), "done");
+  EXPECT_EQ(Run("begin insert into t (id) values (20); insert into t (id) values (1); end;"), "ORA-00001");
+  EXPECT_FALSE(FEngine.InTransaction());
+}
+
+TEST_F(SqlAnswers, FollowReferences) {
+  for (auto sql : {"create type base_t as object (id number, name varchar2(10)) not final",
+                   "create type sub_t under base_t (extra date)", "create table nodes of base_t",
+                   "create type holder_t as object (path ref base_t)", "create table holders (h holder_t, r ref base_t)",
+                   "create table mixed (b base_t)"})
+    EXPECT_EQ(Run(sql), "done") << sql;
+  EXPECT_EQ(Run("insert into nodes values (1, 'one')"), "1");
+  EXPECT_EQ(Run("insert into holders select holder_t(ref(n)), ref(n) from nodes n"), "1");
+  EXPECT_EQ(Run("declare h holder_t; b base_t; begin select h into h from holders; select deref(h.path) into b from "
+                "dual; if b.name <> 'one' then raise no_data_found; end if; end;"),
+            "done");
+  EXPECT_EQ(Run("select count(*) from holders where deref(r) is null"), "0");
+  EXPECT_EQ(Run("delete from nodes"), "1");
+  EXPECT_EQ(Run("select count(*) from holders where deref(r) is null"), "1");
+  EXPECT_EQ(Run("insert into mixed values (sub_t(2, 'two', sysdate))"), "1");
+  EXPECT_EQ(Run("select m.b.name from mixed m"), "two");
+  EXPECT_EQ(Run("create type low_t under sub_t (x number)"), "ORA-22371");
+}
+
+TEST_F(SqlAnswers, ExplainPlans) {
+  EXPECT_EQ(Run("explain plan set statement_id = 'a' for select * from t where id = :1"), "done");
+  EXPECT_EQ(Run("select id, operation, object_name from plan_table where statement_id = 'a' order by id"),
+            "0|SELECT STATEMENT|-/1|TABLE ACCESS|T");
+  EXPECT_EQ(Run("explain plan for select * from nowhere"), "ORA-00942");
 }
 
 }  // namespace

@@ -10,7 +10,10 @@ namespace tervak::standin {
 std::string Translator::Store(const Sql& value, const Object& table, const Column& column, int position) {
   const Type& t = column.type;
   if (value.type.kind == Kind::Null) return "NULL";
-  if (t.kind == Kind::Object && (value.type.kind != t.kind || value.type.object != t.object))
+  if ((t.kind == Kind::Object || t.kind == Kind::Ref) &&
+      (value.type.kind != t.kind || !FCatalogue->IsA(value.type.object, t.object) ||
+       // An attribute's value has no room to tell its own type.
+       (t.kind == Kind::Object && table.kind == "TYPE" && value.type.object != t.object)))
     throw OraError(932, "inconsistent datatypes: expected " + TypeName(t) + " got " + TypeName(value.type),
                    position);
   std::string what =
@@ -54,7 +57,7 @@ Translated Translator::Change(const Dml& d) {
       throw OraError(1732, "data manipulation operation not legal on this view", d.table.position);
     table = FCatalogue->Find(query->from[0].schema, query->from[0].name, table->owner);
   }
-  if (!table || table->owner == "SYS") Raise(1031, d.table.position);
+  if (!table || (table->owner == "SYS" && table->name != "PLAN_TABLE")) Raise(1031, d.table.position);
   Scope scope;
   Source source;
   source.alias = d.table.alias.empty() ? d.table.name : d.table.alias;

@@ -45,6 +45,18 @@ std::string Translator::Compare(const Sql& a, const std::string& op, const Sql& 
   return x + " " + op + " " + y;
 }
 
+std::optional<Translator::Sql> Translator::AttributeOf(const Sql& object, const std::string& name) const {
+  if (object.type.kind != Kind::Object) return {};
+  ObjectPtr type = FCatalogue->byId.at(object.type.object);
+  for (size_t i = 0; i < type->columns.size() && type->limit < 0; ++i)
+    if (type->columns[i].name == name) {
+      const std::string part = "objectpart(" + object.text + "," + std::to_string(i) + ")";
+      const bool text = type->columns[i].type.IsText();  // objects keep bytes
+      return Sql{text ? "CAST(" + part + " AS TEXT)" : part, type->columns[i].type, "", false};
+    }
+  return {};
+}
+
 Translator::Sql Translator::EmitColumn(const Expr& e, const Scope& scope) {
   auto simple = [&](std::string text, Type type) { return Sql{std::move(text), type, "", false}; };
   if (e.name == "NEXTVAL" || e.name == "CURRVAL") {
@@ -94,18 +106,14 @@ Translator::Sql Translator::EmitColumn(const Expr& e, const Scope& scope) {
     return EmitCall(call, scope);
   }
   if (FNames.TypeOfFunction(e, t)) return simple(Parameter({-1, "", &e}), t);
+  if (FNames.TypeOfVariable(e.qualifier, t))
+    if (auto part = AttributeOf(simple(Parameter({-1, e.qualifier, nullptr}), t), e.name)) return *part;
   // T.C.ATTRIBUTE
   if (size_t dot = e.qualifier.rfind('.'); dot != std::string::npos) {
     Expr column = e;
     column.name = e.qualifier.substr(dot + 1);
     column.qualifier = e.qualifier.substr(0, dot);
-    Sql object = EmitColumn(column, scope);
-    if (object.type.kind == Kind::Object) {
-      ObjectPtr type = FCatalogue->byId.at(object.type.object);
-      for (size_t i = 0; i < type->columns.size() && type->limit < 0; ++i)
-        if (type->columns[i].name == e.name)
-          return simple("objectpart(" + object.text + "," + std::to_string(i) + ")", type->columns[i].type);
-    }
+    if (auto part = AttributeOf(EmitColumn(column, scope), e.name)) return *part;
   }
   std::string name = "\"" + e.name + "\"";
   for (size_t from = 0, dot; !e.qualifier.empty(); from = dot + 1) {
@@ -308,251 +316,6 @@ Translator::Sql Translator::EmitAggregate(const Expr& e, const Scope& scope) {
   return real ? Convert(out, Kind::BinaryDouble) : out;
 }
 
-Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
-  static const std::set<std::string> aggregates = {
-      "COUNT",      "SUM",    "AVG",     "MIN",       "MAX",         "STDDEV",
-      "VARIANCE",   "MEDIAN", "LISTAGG", "WM_CONCAT", "ROW_NUMBER",  "RANK",
-      "DENSE_RANK", "NTILE",  "LAG",     "LEAD",      "FIRST_VALUE", "LAST_VALUE"};
-  const std::string& n = e.name;
-  std::string dotted = (e.qualifier.empty() ? "" : e.qualifier + ".") + n;
-  size_t count = e.args.size();
-  auto arg = [&](size_t i) { return Emit(*e.args[i], scope); };
-  auto needs = [&](size_t least, size_t most) {
-    if (count < least || count > most) Raise(count < least ? 938 : 939, e.position);
-  };
-  if (e.qualifier.empty()) {
-    if (aggregates.count(n)) return EmitAggregate(e, scope);
-    if (n == "TRUE" || n == "FALSE") return {n == "TRUE" ? "1" : "0", TypeOf(Kind::Boolean), "", false};
-    if (n == "DEFAULT") Raise(936, e.position);
-    if (n == "NVL" || n == "COALESCE") {
-      needs(2, n == "NVL" ? 2 : 100);
-      std::vector<Sql> conditions, values;
-      for (size_t i = 0; i < count; ++i) {
-        values.push_back(arg(i));
-        if (i + 1 < count)
-          conditions.push_back(
-              {"(" + values.back().text + ") IS NOT NULL", TypeOf(Kind::Boolean), "", false});
-      }
-      bool nullable = values.back().type.nullable;
-      Sql out = Branches(conditions, values);
-      out.type.nullable = nullable;
-      return out;
-    }
-    if (n == "NVL2") {
-      needs(3, 3);
-      return Branches({{"(" + arg(0).text + ") IS NOT NULL", TypeOf(Kind::Boolean), "", false}},
-                      {arg(1), arg(2)});
-    }
-    if (n == "NULLIF") {
-      needs(2, 2);
-      Sql a = arg(0);
-      return Branches({{Compare(a, "<>", arg(1), e.position) + " OR (" + arg(1).text + ") IS NULL",
-                        TypeOf(Kind::Boolean), "", false}},
-                      {a});
-    }
-    if (n == "DECODE") {
-      needs(3, 255);
-      Sql a = arg(0);
-      std::vector<Sql> conditions, values;
-      size_t i = 1;
-      for (; i + 1 < count; i += 2) {
-        Sql b = arg(i);
-        conditions.push_back(
-            {b.type.kind == Kind::Null ? "(" + a.text + ") IS NULL" : Compare(a, "IS", b, e.position),
-             TypeOf(Kind::Boolean), "", false});
-        values.push_back(arg(i + 1));
-      }
-      if (i < count) values.push_back(arg(i));
-      // DECODE gives VARCHAR2, whatever literals it holds.
-      for (auto& v : values)
-        if (v.type.kind == Kind::Char) v.type.kind = Kind::Varchar;
-      return Branches(conditions, values);
-    }
-    if (n == "GREATEST" || n == "LEAST") {
-      needs(1, 255);
-      Sql best = arg(0);
-      for (size_t i = 1; i < count; ++i) {
-        Sql next = Convert(arg(i), best.type.kind == Kind::Char ? Kind::Varchar : best.type.kind);
-        int chars = std::max(best.type.chars, next.type.chars);
-        best.text = (n == "LEAST" ? "min(" : "max(") + best.text + "," + next.text + ")";
-        best.type.chars = chars;
-        if (best.type.kind == Kind::Char) best.type.kind = Kind::Varchar;
-      }
-      best.literal = false;
-      best.rowid.clear();
-      return best;
-    }
-    if (n == "TO_CHAR" || n == "TO_NCHAR" || n == "TO_CLOB" || n == "TO_NCLOB") {
-      needs(1, 3);
-      Sql a = arg(0);
-      Sql out;
-      if (count == 1 || a.type.IsText()) {
-        out = Convert(a, Kind::Varchar, e.position);
-        if (a.type.kind == Kind::Null) out.type = TextType(1);
-      } else {
-        out = {"tochar(" + a.text + "," + KindCode(a.type.kind) + "," + Convert(arg(1), Kind::Varchar).text +
-                   ")",
-               TextType(75), "", false};
-        if (e.args[1]->op == Expr::String)
-          out.type.chars =
-              a.type.kind == Kind::Number
-                  ? static_cast<int>(CharCount(e.args[1]->name)) + 1
-                  : static_cast<int>(FormatMoment(Moment{2000, 9, 6, 0, 0, 0, 0, 0}, e.args[1]->name).size());
-      }
-      out.type.national = n == "TO_NCHAR" || n == "TO_NCLOB";
-      out.literal = false;
-      out.rowid.clear();
-      if (n.find("CLOB") != std::string::npos) {
-        bool national = out.type.national;
-        if (a.type.kind == Kind::Clob) return a;
-        out = Convert(out, Kind::Clob);
-        out.type.national = national;
-      }
-      return out;
-    }
-    struct {
-      const char* name;
-      Kind kind;
-    } const parsing[] = {{"TO_DATE", Kind::Date},
-                         {"TO_TIMESTAMP", Kind::Timestamp},
-                         {"TO_TIMESTAMP_TZ", Kind::TimestampTz},
-                         {"TO_NUMBER", Kind::Number},
-                         {"TO_BINARY_DOUBLE", Kind::BinaryDouble},
-                         {"TO_BINARY_FLOAT", Kind::BinaryFloat},
-                         {"TO_YMINTERVAL", Kind::IntervalYm},
-                         {"TO_DSINTERVAL", Kind::IntervalDs},
-                         {"HEXTORAW", Kind::Raw},
-                         {"CHARTOROWID", Kind::Rowid},
-                         {"TO_BLOB", Kind::Blob}};
-    for (auto& p : parsing)
-      if (n == p.name) {
-        needs(1, 3);
-        Sql a = arg(0);
-        if (count == 1 || a.type.kind == Kind::Null) {
-          Sql out = Convert(a, p.kind, e.position);
-          if (a.type.kind == Kind::Null) out.type = TypeOf(p.kind);
-          if (p.kind == Kind::Raw) out.type.chars = std::max(1, a.type.chars / 2);
-          return out;
-        }
-        return {"parse(" + Convert(a, Kind::Varchar).text + "," + Convert(arg(1), Kind::Varchar).text + "," +
-                    KindCode(p.kind) + ")",
-                TypeOf(p.kind), "", false};
-      }
-    if (n == "RAWTOHEX" || n == "ROWIDTOCHAR") {
-      needs(1, 1);
-      Sql out = Convert(arg(0), Kind::Varchar);
-      out.rowid.clear();
-      return out;
-    }
-    if (n == "ROUND" || n == "TRUNC") {
-      needs(1, 2);
-      Sql a = arg(0);
-      std::string f = Lower(n);
-      if (a.type.kind == Kind::Date || a.type.IsStamp())
-        return {f + "date(" + Convert(a, Kind::Date).text + "," + (count > 1 ? arg(1).text : "'DD'") + ")",
-                TypeOf(Kind::Date), "", false};
-      return {f + "num(" + Convert(a, Kind::Number, e.position).text + "," +
-                  (count > 1 ? "toint(" + Convert(arg(1), Kind::Number).text + ")" : "0") + ")",
-              NumberType(), "", false};
-    }
-    if (n.compare(0, 8, "EXTRACT ") == 0) {
-      Sql a = arg(0);
-      return {"extract_(" + a.text + "," + KindCode(a.type.kind) + "," + QuoteText(n.substr(8)) + ")",
-              NumberType(), "", false};
-    }
-    if (n == "AT TIME ZONE") {
-      Sql a = Convert(arg(0), Kind::TimestampTz);
-      a.text = "atzone(" + a.text + "," + arg(1).text + ")";
-      return a;
-    }
-    if (n == "SYS_CONNECT_BY_PATH") Unimplemented(n, e.position);
-    if (n == "EMPTY_CLOB" || n == "EMPTY_BLOB") {
-      Kind k = n == "EMPTY_CLOB" ? Kind::Clob : Kind::Blob;
-      return {"newlob(" + KindCode(k) + ")", TypeOf(k), "", false};
-    }
-  }
-  if ((n == "LENGTH" || dotted == "DBMS_LOB.GETLENGTH") && count == 1) {
-    Sql a = arg(0);
-    if (a.type.IsLob())
-      return {"lobsize(" + a.text + "," + KindCode(a.type.kind) + ")", NumberType(), "", false};
-  }
-  const FunctionInfo* f = KnownFunction(e);
-  ObjectPtr type = f ? nullptr : FCatalogue->Find(e.qualifier, n, FSchema);
-  if (type && type->kind == "TYPE" && type->owner != "SYS") {
-    bool collection = type->limit >= 0;
-    if (!collection) needs(type->columns.size(), type->columns.size());
-    if (type->limit > 0 && count > static_cast<size_t>(type->limit))
-      throw OraError(22909, "exceeded maximum VARRAY limit", e.position);
-    std::string parts;
-    for (size_t i = 0; i < count; ++i)
-      parts += (i ? "," : "") + Store(arg(i), *type, type->columns[collection ? 0 : i], e.position);
-    Type t = TypeOf(Kind::Object);
-    t.object = type->id;
-    return {"makeobject(" + parts + ")", t, "", false};
-  }
-  if ((e.qualifier == "SYS.ANYDATA" || e.qualifier == "ANYDATA") && n.compare(0, 7, "CONVERT") == 0) {
-    needs(1, 1);
-    Sql value = arg(0);
-    std::string name = AnyTypeName(n.substr(7));
-    if (value.type.kind == Kind::Object) {
-      ObjectPtr held = FCatalogue->byId.at(value.type.object);
-      name = held->owner + "." + held->name;
-    }
-    return {"makeobject(" + QuoteText(name) + "," + value.text + ")", TypeOf(Kind::Any), "", false};
-  }
-  if (n == "XMLTYPE" && count == 1) return Convert(arg(0), Kind::Xml, e.position);
-  if ((n == "GETCLOBVAL" || n == "GETSTRINGVAL") && count == 0 && !e.qualifier.empty()) {
-    Expr value = e;  // the method of a column or variable
-    value.op = Expr::Column;
-    const size_t dot = e.qualifier.rfind('.');
-    value.name = e.qualifier.substr(dot + 1);
-    value.qualifier = dot == std::string::npos ? "" : e.qualifier.substr(0, dot);
-    return Convert(EmitColumn(value, scope), n == "GETCLOBVAL" ? Kind::Clob : Kind::Varchar, e.position);
-  }
-  if (!f) {
-    Type t;
-    if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t, "", false};
-    throw OraError(904, "\"" + n + "\": invalid identifier", e.position);
-  }
-  std::string text = "o_" + std::string(f->name) + "(";
-  for (char& c : text)
-    if (c == '.') c = '_';
-  size_t i = 0;
-  int chars = 0;
-  bool national = false;
-  for (const char* p = f->args; *p; ++p) {
-    if (*p == '*') {
-      --p, --p;
-      if (i >= count) break;
-      continue;
-    }
-    if (i >= count) {
-      if (islower(static_cast<uint8_t>(*p))) Raise(938, e.position);
-      break;
-    }
-    Sql a = arg(i);
-    char code = static_cast<char>(tolower(*p));
-    if (code == 'n') a = Convert(a, Kind::Number, e.position);
-    if (code == 't') a = Convert(a, Kind::Varchar, e.position);
-    if (code == 'd') a = Convert(a, Kind::Date, e.position);
-    if (code == 'r') a = Convert(a, Kind::Raw, e.position);
-    if (i == 0) chars = a.type.chars, national = a.type.national;
-    text += (i ? "," : "") + a.text;
-    ++i;
-  }
-  if (i < count) Raise(939, e.position);
-  Type t = f->result == 'n'   ? NumberType()
-           : f->result == 'd' ? TypeOf(Kind::Date)
-           : f->result == 's' ? TypeOf(Kind::TimestampTz)
-           : f->result == 'r' ? TypeOf(Kind::Raw)
-           : f->result == 'l' ? TypeOf(Kind::Clob)
-           : f->result == 'f' ? TypeOf(Kind::Bfile)
-           : f->result == 'b' ? TypeOf(Kind::Boolean)
-                              : TextType(f->chars ? f->chars : std::max(chars, 1));
-  if (t.kind == Kind::Varchar) t.national = national;
-  return {text + ")", t, "", false};
-}
-
 Translator::Sql Translator::Emit(const Expr& e, const Scope& scope) {
   Type boolean = TypeOf(Kind::Boolean);
   switch (e.op) {
@@ -600,6 +363,8 @@ Translator::Sql Translator::Emit(const Expr& e, const Scope& scope) {
       return EmitBinary(e, scope);
     case Expr::Attribute: {
       Type t;
+      if (e.args[0]->op == Expr::Bind && e.args[0]->args.empty() && e.name[0] == '.')
+        if (auto part = AttributeOf(Emit(*e.args[0], scope), e.name.substr(1))) return *part;
       if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t, "", false};
       Raise(904, e.position);
     }

@@ -37,6 +37,16 @@ ObjectPtr Catalogue::Find(const std::string& owner, const std::string& name,
   return o;
 }
 
+bool Catalogue::Resolve(const std::string& name, const std::string& schema, Type& type) const {
+  size_t dot = name.find('.');
+  ObjectPtr o = dot == std::string::npos ? Find("", name, schema)
+                                         : Find(name.substr(0, dot), name.substr(dot + 1), schema);
+  if (!o || o->kind != "TYPE" || o->owner == "SYS") return false;
+  if (type.kind != Kind::Ref) type = TypeOf(Kind::Object);
+  type.object = o->id;
+  return true;
+}
+
 std::string Translator::Parameter(const Translated::Param& param) {
   for (size_t i = 0; i < FParams.size(); ++i)
     if (FParams[i].bind == param.bind && FParams[i].variable == param.variable &&

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -50,6 +51,7 @@ class Translator {
   std::string Condition(const Expr& condition, const Object& table);
 
  private:
+  struct Calls;
   struct Sql {
     std::string text;
     Type type;
@@ -83,6 +85,7 @@ class Translator {
   Sql Emit(const Expr& e, const Scope& scope);
   Sql EmitColumn(const Expr& e, const Scope& scope);
   Sql EmitBinary(const Expr& e, const Scope& scope);
+  std::optional<Sql> AttributeOf(const Sql& object, const std::string& name) const;
   Sql EmitCall(const Expr& e, const Scope& scope);
   Sql EmitAggregate(const Expr& e, const Scope& scope);
   Sql Branches(std::vector<Sql> conditions, std::vector<Sql> values);

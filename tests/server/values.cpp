@@ -208,6 +208,8 @@ std::string TypeName(const Type& t) {
       return "OBJECT";
     case Kind::Any:
       return "ANYDATA";
+    case Kind::Ref:
+      return "REF";
     case Kind::Rowid:
       return "ROWID";
     default:

@@ -49,6 +49,7 @@ enum class Kind {
   Xml,     // its text, in UTF-8
   Object,  // objects and collections; see objects.h
   Any,     // ANYDATA: an object of the value's type name and its bytes
+  Ref,     // length of the rest (2), 0208, the row's id (16), the table's (16)
   Rowid,
   Cursor,
   Boolean,
@@ -61,6 +62,7 @@ struct Type {
   int precision = 0;  // NUMBER, intervals
   int scale = 0;      // NUMBER (-127 without precision); fraction digits of time stamps and intervals
   bool national = false;
+  bool binary = false;  // XMLTYPE: stored as binary XML
   bool nullable = true;
   int object = 0;  // the type's id in the catalogue
 
