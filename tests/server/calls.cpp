@@ -11,6 +11,7 @@
 
 #include "server/messages.h"
 #include "server/session.h"
+#include "server/zones.h"
 
 namespace tervak::standin {
 
@@ -240,7 +241,7 @@ void Session::Call(int function) {
 // The session's time zone as an INTERVAL DAY TO SECOND.
 std::string Session::ZoneSetting() const {
   Interval zone;
-  zone.major = ZoneMinutes(FEngine->Nls("TIME_ZONE")) * 60;
+  zone.major = ZoneMinutes(FEngine->Nls("TIME_ZONE"), Moment::Now().Seconds()) * 60;
   return zone.DsWire();
 }
 

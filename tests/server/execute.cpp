@@ -65,8 +65,9 @@ Datum Session::ReadValue(const Buffer& b) {
     case Kind::Date:
       return Moment::FromWire(v).Date();
     case Kind::Timestamp:
-    case Kind::TimestampLtz:
       return Moment::FromWire(v).Stamp();
+    case Kind::TimestampLtz:
+      return ConvertValue(Moment::FromWire(v).Stamp(), Kind::Timestamp, k, *FEngine);
     case Kind::TimestampTz:
       return Moment::FromWire(v).Zoned();
     case Kind::Boolean:

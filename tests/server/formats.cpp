@@ -6,6 +6,8 @@
 
 #include "server/values.h"
 
+#include "server/zones.h"
+
 namespace tervak::standin {
 
 namespace {
@@ -226,6 +228,10 @@ std::string FormatMoment(const Moment& m, std::string_view model) {
         number(std::abs(m.zone) % 60, 2);
         break;
       case kTzr:
+        if (const Region* region = FindRegion(m.region)) {
+          out += region->name;
+          break;
+        }
         out += (m.zone < 0 ? "-" : "+") + Digits(std::abs(m.zone) / 60, 2, true) + ":" +
                Digits(std::abs(m.zone) % 60, 2, true);
         break;
@@ -266,6 +272,7 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
   m.month = now.month;
   bool pm = false, am = false, negativeZone = false;
   int64_t julian = -1;
+  const Region* region = nullptr;
   int dayOfYear = 0, secondsOfDay = -1;
   std::string_view rest = text;
   auto number = [&](int most) {
@@ -405,6 +412,13 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
       case kTzh:
       case kTzr:
         while (!rest.empty() && rest[0] == ' ') rest.remove_prefix(1);
+        if (p.item == kTzr && !rest.empty() && isalpha(static_cast<uint8_t>(rest[0]))) {
+          const size_t length = std::min(rest.find(' '), rest.size());
+          region = FindRegion(rest.substr(0, length));
+          if (!region) throw OraError(1882, "timezone region not found");
+          rest.remove_prefix(length);
+          break;
+        }
         if (!rest.empty() && (rest[0] == '+' || rest[0] == '-'))
           negativeZone = rest[0] == '-', rest.remove_prefix(1);
         m.zone = static_cast<int>(number(2)) * (negativeZone ? -60 : 60);
@@ -446,6 +460,10 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
     m.year = d.year, m.month = d.month, m.day = d.day;
   }
   m.Check();
+  if (region) {
+    m.region = region->number;
+    m.zone = region->OffsetAt(m.Seconds() - region->minutes * 60);
+  }
   return m;
 }
 

@@ -10,6 +10,7 @@
 
 #include "server/logon.h"
 #include "server/wire.h"
+#include "server/zones.h"
 
 namespace tervak::standin {
 
@@ -67,6 +68,26 @@ std::string DateModel(Kind k, const Context& c) {
 
 std::string MomentWire(const Moment& m, Kind k) {
   return k == Kind::Date ? m.Date() : k == Kind::TimestampTz ? m.Zoned() : m.Stamp();
+}
+
+// An instant in UTC, in the session's zone.
+Moment InSession(const Moment& utc, const Context& c) {
+  const std::string zone = c.Nls("TIME_ZONE");
+  const Region* region = FindRegion(zone);
+  return utc.At(ZoneMinutes(zone, utc.Seconds()), region ? region->number : 0);
+}
+
+// Between the date and time of a day and what a column of this kind holds: WITH LOCAL TIME ZONE keeps UTC.
+Moment FromStored(std::string_view v, Kind kind, const Context& c) {
+  Moment m = Moment::FromWire(v);
+  return kind == Kind::TimestampLtz ? InSession(m, c) : m;
+}
+std::string Stored(Moment m, Kind kind, bool zoned, const Context& c) {
+  if (!zoned && (kind == Kind::TimestampTz || kind == Kind::TimestampLtz)) {
+    Moment session = InSession(m, c);  // right but for the hour in which summer time begins or ends
+    m.zone = session.zone, m.region = session.region;
+  }
+  return kind == Kind::TimestampLtz ? m.At(0).Stamp() : MomentWire(m, kind);
 }
 
 struct Local {  // a function of translated statements
@@ -130,6 +151,7 @@ Moment Shift(const Moment& m, int64_t seconds, int64_t nanos) {
   Moment out = Moment::FromSeconds(m.Seconds() + seconds + carry);
   out.nanos = static_cast<int>(all - carry * 1000000000);
   out.zone = m.zone;
+  out.region = m.region;
   out.Check();
   return out;
 }
@@ -328,11 +350,9 @@ const Local kLocals[] = {
     {"atzone", 2,
      [](Call& c) {
        if (c.AnyNull()) return c.PutNull();
-       Moment m = c.Date(0), z = ParseMoment(c.Text(1), "TZR");
-       Moment out = Moment::FromSeconds(m.Seconds() + (z.zone - m.zone) * 60);
-       out.nanos = m.nanos;
-       out.zone = z.zone;
-       c.PutBytes(out.Zoned());
+       Moment utc = c.Date(0).At(0);
+       const Region* region = FindRegion(c.Text(1));
+       c.PutBytes(utc.At(ZoneMinutes(c.Text(1), utc.Seconds()), region ? region->number : 0).Zoned());
      }},
     {"like_", -1,
      [](Call& c) {
@@ -542,8 +562,12 @@ const Named kNamed[] = {
     {{"SYSDATE", "", 'd', 0}, [](Call& c) { c.PutBytes(Moment::Now().Date()); }, false},
     {{"CURRENT_DATE", "", 'd', 0}, [](Call& c) { c.PutBytes(Moment::Now().Date()); }, false},
     {{"SYSTIMESTAMP", "", 's', 0}, [](Call& c) { c.PutBytes(Moment::Now().Zoned()); }, false},
-    {{"CURRENT_TIMESTAMP", "", 's', 0}, [](Call& c) { c.PutBytes(Moment::Now().Zoned()); }, false},
-    {{"LOCALTIMESTAMP", "", 's', 0}, [](Call& c) { c.PutBytes(Moment::Now().Zoned()); }, false},
+    {{"CURRENT_TIMESTAMP", "", 's', 0},
+     [](Call& c) { c.PutBytes(InSession(Moment::Now(), c.context).Zoned()); },
+     false},
+    {{"LOCALTIMESTAMP", "", 's', 0},
+     [](Call& c) { c.PutBytes(InSession(Moment::Now(), c.context).Zoned()); },
+     false},
     {{"SESSIONTIMEZONE", "", 't', 75}, [](Call& c) { c.PutText(c.context.Nls("TIME_ZONE")); }},
     {{"DBTIMEZONE", "", 't', 6}, [](Call& c) { c.PutText("+00:00"); }},
     {{"USER", "", 't', 30}, [](Call& c) { c.PutText(c.context.user); }},
@@ -930,7 +954,7 @@ std::string ConvertValue(std::string_view v, Kind from, Kind to, Context& c) {
           throw OraError(31011, "XML parsing failed");
         return text;
       default:
-        if (moment(to)) return MomentWire(ParseMoment(text, DateModel(to, c)), to);
+        if (moment(to)) return Stored(ParseMoment(text, DateModel(to, c)), to, to == Kind::TimestampTz, c);
     }
   } else if (from == Kind::Xml && (Textual(to) || to == Kind::Clob)) {
     return ConvertValue(v, Kind::Varchar, to, c);
@@ -950,15 +974,15 @@ std::string ConvertValue(std::string_view v, Kind from, Kind to, Context& c) {
     else if (real(from))
       text = Decimal::FromDouble(FromDoubleWire(v), from == Kind::BinaryFloat ? 9 : 17).Text();
     else if (moment(from))
-      text = FormatMoment(Moment::FromWire(v), DateModel(from, c));
+      text = FormatMoment(FromStored(v, from, c), DateModel(from, c));
     else if (from == Kind::IntervalYm || from == Kind::IntervalDs)
       text = FormatInterval(v);
     else
       Raise(932);
     return to == Kind::Clob ? c.lobs->Create(Kind::Clob, Utf16(text), true) : text;
   } else if (moment(from) && moment(to)) {
-    Moment m = Moment::FromWire(v);
-    return MomentWire(m, to);
+    const bool zoned = from == Kind::TimestampTz || from == Kind::TimestampLtz;
+    return Stored(FromStored(v, from, c), to, zoned, c);
   } else if (from == Kind::Number && real(to)) {
     double d = Decimal::FromWire(v).Double();
     return to == Kind::BinaryDouble ? DoubleWire(d) : FloatWire(static_cast<float>(d));

@@ -37,6 +37,7 @@ int main(int argc, char** argv) {
       {"level",
        {"6 (11.2), 7 (12.1), 8 (12.2), 11 (18), 12 (19.3) or 24 (23ai): answer as that server does",
         number(options.level)}},
+      {"local-zones", {"1: send values WITH TIME ZONE in local time", number(options.localZones)}},
       {"rows", {"number of generated rows in SCOTT.MANY_ROWS", number(options.manyRows)}},
       {"refuse", {"refuse connections with this listener error", number(faults.refuse)}},
       {"delay", {"milliseconds before each answer", number(faults.delayMs)}},

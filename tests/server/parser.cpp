@@ -375,7 +375,10 @@ ExprPtr Parser::ParseNamed() {
         e->type = TypeOf(Kind::Date);
         e->name = ParseMoment(text, "YYYY-MM-DD").Date();
       } else {
-        size_t zone = text.size() > 11 ? text.find_first_of("+-", 11) : std::string::npos;
+        size_t zone = 11;  // of an offset or a region's name
+        while (zone < text.size() && text[zone] != '+' && text[zone] != '-' && !isalpha(static_cast<uint8_t>(text[zone])))
+          ++zone;
+        if (zone >= text.size()) zone = std::string::npos;
         e->type = TypeOf(zone == std::string::npos ? Kind::Timestamp : Kind::TimestampTz);
         e->type.scale = 9;
         std::string model = "YYYY-MM-DD HH24:MI:SS";

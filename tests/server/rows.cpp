@@ -17,6 +17,7 @@
 #include "server/messages.h"
 #include "server/objects.h"
 #include "server/session.h"
+#include "server/zones.h"
 
 namespace tervak::standin {
 
@@ -275,6 +276,7 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
     case Kind::TimestampTz:
       if (null) return w.PutNull();
       if (t.national) return w.PutBytes(Utf16(v));
+      if (t.kind == Kind::TimestampTz && as == t.kind && FOptions.localZones) return w.PutBytes(LocalForm(v));
       if (define && as != t.kind && !(t.IsText() && (as == Kind::Varchar || as == Kind::Char)))
         return w.PutBytes(ConvertValue(v, t.kind, as, *FEngine));
       return w.PutBytes(v);
@@ -283,6 +285,9 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
     case Kind::Timestamp:
     case Kind::TimestampLtz: {
       if (null) return w.PutNull();
+      std::string session;  // WITH LOCAL TIME ZONE goes out in the session's zone
+      if (t.kind == Kind::TimestampLtz)
+        v = session = ConvertValue(v, Kind::TimestampLtz, Kind::Timestamp, *FEngine);
       bool whole = v.size() == 11 && v.substr(7) == std::string_view("\0\0\0\0", 4);
       return w.PutBytes(whole ? v.substr(0, 7) : v);
     }

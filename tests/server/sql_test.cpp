@@ -125,6 +125,24 @@ TEST_F(SqlAnswers, AreAllOrNothing) {
   EXPECT_FALSE(FEngine.InTransaction());
 }
 
+TEST_F(SqlAnswers, KeepTheirTimeZones) {
+  EXPECT_EQ(Run("create table z (tz timestamp with time zone, l timestamp with local time zone)"), "done");
+  EXPECT_EQ(Run("alter session set time_zone = '+02:00' nls_timestamp_format = 'YYYY-MM-DD HH24:MI' "
+                "nls_timestamp_tz_format = 'YYYY-MM-DD HH24:MI TZR'"),
+            "done");
+  EXPECT_EQ(Run("insert into z values (timestamp '2024-07-01 12:00:00 Europe/Berlin', "
+                "timestamp '2024-07-01 12:00:00')"),
+            "1");
+  EXPECT_EQ(Run("insert into z values (timestamp '2024-01-01 12:00:00 +05:30', "
+                "timestamp '2024-01-01 12:00:00 Asia/Tokyo')"),
+            "1");
+  EXPECT_EQ(Run("select tz, l from z order by tz desc"),
+            "2024-07-01 12:00 Europe/Berlin|2024-07-01 12:00/2024-01-01 12:00 +05:30|2024-01-01 05:00");
+  EXPECT_EQ(Run("alter session set time_zone = 'Asia/Kolkata'"), "done");
+  EXPECT_EQ(Run("select l, to_char(l, 'HH24:MI TZR'), to_char(tz at time zone 'UTC', 'HH24:MI') from z order by l"),
+            "2024-01-01 08:30|08:30 Asia/Kolkata|06:30/2024-07-01 15:30|15:30 Asia/Kolkata|10:00");
+}
+
 TEST_F(SqlAnswers, FollowReferences) {
   for (auto sql : {"create type base_t as object (id number, name varchar2(10)) not final",
                    "create type sub_t under base_t (extra date)", "create table nodes of base_t",

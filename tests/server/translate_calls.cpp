@@ -24,6 +24,11 @@ struct Translator::Calls {
   Sql Is(const std::string& condition) const { return {condition, TypeOf(Kind::Boolean), "", false}; }
   Sql IsNot(const Sql& value) const { return Is("(" + value.text + ") IS NOT NULL"); }
 
+  // A value WITH LOCAL TIME ZONE in the session's zone.
+  Sql Moment(const Sql& value) {
+    return value.type.kind == Kind::TimestampLtz ? t.Convert(value, Kind::TimestampTz) : value;
+  }
+
   Sql Truth() { return Is(e.name == "TRUE" ? "1" : "0"); }
   Sql Misplaced() { Raise(936, e.position); }
   Sql Unknown() { Unimplemented(e.name, e.position); }
@@ -78,7 +83,7 @@ struct Translator::Calls {
 
   // TO_CHAR, TO_NCHAR, TO_CLOB, TO_NCLOB
   Sql ToText() {
-    Sql a = Arg(0);
+    Sql a = Moment(Arg(0));
     Sql out;
     if (Count() == 1 || a.type.IsText()) {
       out = t.Convert(a, Kind::Varchar, e.position);
@@ -90,7 +95,7 @@ struct Translator::Calls {
         out.type.chars =
             a.type.kind == Kind::Number
                 ? static_cast<int>(CharCount(e.args[1]->name)) + 1
-                : static_cast<int>(FormatMoment(Moment{2000, 9, 6, 0, 0, 0, 0, 0}, e.args[1]->name).size());
+                : static_cast<int>(FormatMoment(standin::Moment{2000, 9, 6, 0, 0, 0, 0, 0}, e.args[1]->name).size());
     }
     out.type.national = e.name == "TO_NCHAR" || e.name == "TO_NCLOB";
     out.literal = false;
@@ -333,7 +338,7 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
       return (call.*special->second.emit)();
     }
     if (e.name.starts_with("EXTRACT ")) {
-      Sql a = call.Arg(0);
+      Sql a = call.Moment(call.Arg(0));
       return {"extract_(" + a.text + "," + KindCode(a.type.kind) + "," + QuoteText(e.name.substr(8)) + ")",
               NumberType(), "", false};
     }

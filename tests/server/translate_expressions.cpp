@@ -188,6 +188,9 @@ Translator::Sql Translator::EmitBinary(const Expr& e, const Scope& scope) {
   auto isDate = [](const Type& t) { return t.kind == Kind::Date || t.IsStamp(); };
   auto isInterval = [](const Type& t) { return t.kind == Kind::IntervalYm || t.kind == Kind::IntervalDs; };
   if (isDate(a.type) || isDate(b.type) || isInterval(a.type) || isInterval(b.type)) {
+    if (isDate(a.type) && isDate(b.type) && a.type.kind != b.type.kind)
+      for (Sql* x : {&a, &b})
+        if (x->type.kind == Kind::TimestampLtz) *x = Convert(*x, Kind::TimestampTz);
     if (a.type.IsText()) a = Convert(a, Kind::Number);
     if (b.type.IsText()) b = Convert(b, Kind::Number);
     Type t;

@@ -6,6 +6,8 @@
 #include <ctime>
 #include <map>
 
+#include "server/zones.h"
+
 namespace tervak::standin {
 
 std::string ErrorText(int code) {
@@ -583,14 +585,13 @@ Moment Moment::FromWire(std::string_view b) {
   m.Check();
   if (b.size() >= 11) m.nanos = static_cast<int>(at(7) << 24 | at(8) << 16 | at(9) << 8 | at(10));
   if (b.size() >= 13) {
-    if (at(11) & 0x80) throw OraError(1882, "timezone region not found");
-    int zone = ((at(11) & 0x3f) - 20) * 60 + at(12) - 60;
-    if (!(at(11) & 0x40)) {
-      int nanos = m.nanos;
-      m = FromSeconds(m.Seconds() + zone * 60);
-      m.nanos = nanos;
-    }
+    const Region* region = at(11) & 0x80 ? FindRegion((at(11) & 0x7f) << 6 | at(12) >> 2) : nullptr;
+    const bool local = region ? at(12) & 3 : at(11) & 0x40;
+    int zone = region ? region->OffsetAt(m.Seconds()) : ((at(11) & 0x3f) - 20) * 60 + at(12) - 60;
+    if (region && local) zone = region->OffsetAt(m.Seconds() - zone * 60);
+    if (!local) m = m.At(zone);
     m.zone = zone;
+    m.region = region ? region->number : 0;
   }
   return m;
 }
@@ -611,11 +612,17 @@ std::string Moment::Stamp() const {
   return out;
 }
 std::string Moment::Zoned() const {
-  Moment utc = FromSeconds(Seconds() - zone * 60);
-  utc.nanos = nanos;
-  std::string out = utc.Stamp();
-  out += static_cast<char>(zone / 60 + 20);
-  out += static_cast<char>(zone % 60 + 60);
+  std::string out = At(0).Stamp();
+  out += static_cast<char>(region ? 0x80 | region >> 6 : zone / 60 + 20);
+  out += static_cast<char>(region ? (region & 63) << 2 : zone % 60 + 60);
+  return out;
+}
+
+Moment Moment::At(int minutes, int itsRegion) const {
+  Moment out = FromSeconds(Seconds() + (minutes - zone) * 60);
+  out.nanos = nanos;
+  out.zone = minutes;
+  out.region = itsRegion;
   return out;
 }
 
@@ -779,11 +786,5 @@ static std::string ChangeCase(std::string_view text, bool upper) {
 }
 std::string Upper(std::string_view text) { return ChangeCase(text, true); }
 std::string Lower(std::string_view text) { return ChangeCase(text, false); }
-
-int ZoneMinutes(std::string_view zone) {
-  int hours = 0, minutes = 0;
-  if (sscanf(std::string(zone).c_str(), "%d:%d", &hours, &minutes) != 2) return 0;
-  return hours * 60 + (zone[0] == '-' ? -minutes : minutes);
-}
 
 }  // namespace tervak::standin

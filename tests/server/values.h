@@ -122,10 +122,12 @@ class Decimal {
 struct Moment {
   int year = 1, month = 1, day = 1, hour = 0, minute = 0, second = 0;
   int nanos = 0;
-  int zone = 0;  // minutes east of UTC
+  int zone = 0;    // minutes east of UTC
+  int region = 0;  // the zone's number, when it has a name
 
   static Moment FromWire(std::string_view bytes);  // zoned values come out in their own zone
   static Moment FromSeconds(int64_t sinceEpoch);
+  Moment At(int minutes, int itsRegion = 0) const;  // the same instant in another zone
   static Moment Now();
   std::string Date() const;
   std::string Stamp() const;
@@ -144,9 +146,6 @@ struct Interval {     // all parts share the sign
   std::string YmWire() const;
   std::string DsWire() const;
 };
-
-// Minutes east of UTC of a session's time zone, "+05:30" or a region's name.
-int ZoneMinutes(std::string_view zone);
 
 // BINARY_DOUBLE and BINARY_FLOAT: big endian, the sign bit inverted, or all bits of a negative value.
 std::string DoubleWire(double value);
