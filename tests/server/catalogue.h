@@ -40,10 +40,10 @@ struct Object {
   std::string targetOwner, targetName, link;  // synonym; index: its table
   std::vector<std::string> indexColumns;
   bool unique = false;
-  int limit = -1;  // type: of a VARRAY its most elements, 0 of a nested table, -1 of an object type
-  int super = 0;        // type: the id of the one that it is UNDER
-  bool final = true;    // type: none may be under it
-  int rowType = 0;      // table: the type of its rows, when they are objects
+  int limit = -1;     // type: of a VARRAY its most elements, 0 of a nested table, -1 of an object type
+  int super = 0;      // type: the id of the one that it is UNDER
+  bool final = true;  // type: none may be under it
+  int rowType = 0;    // table: the type of its rows, when they are objects
   bool valid = true;
   std::string comment;
   std::map<std::string, std::string> columnComments;

@@ -645,6 +645,11 @@ class Ddl {
         ObjectPtr o = Named(k.kind, k.error);
         FParser.Accept("FORCE");
         FParser.ExpectEnd();
+        for (auto& [id, other] : FNext->byId)
+          if (other->super == o->id || other->rowType == o->id ||
+              std::any_of(other->columns.begin(), other->columns.end(),
+                          [&](auto& c) { return c.type.object == o->id; }))
+            throw OraError(2303, "cannot drop or replace a type with type or table dependents");
         return Remove(*o);
       }
     FParser.Fail(950);

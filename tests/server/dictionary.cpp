@@ -1,4 +1,5 @@
 #include "server/dictionary.h"
+#include "server/subprograms.h"
 
 #include <stdexcept>
 
@@ -46,7 +47,7 @@ const TableDef kTables[] = {
     {"ALL_ARGUMENTS",
      "OWNER v,OBJECT_NAME v,PACKAGE_NAME v,OBJECT_ID n,OVERLOAD v,ARGUMENT_NAME v,POSITION n,SEQUENCE "
      "n,DATA_LEVEL n,DATA_TYPE v,DEFAULTED v,IN_OUT v,DATA_LENGTH n,DATA_PRECISION n,DATA_SCALE n,TYPE_OWNER "
-     "v,TYPE_NAME v,TYPE_SUBNAME v,TYPE_LINK v"},
+     "v,TYPE_NAME v,TYPE_SUBNAME v,TYPE_LINK v,CHARACTER_SET_NAME v"},
     {"ALL_TYPES",
      "OWNER v,TYPE_NAME v,TYPE_OID r,TYPECODE v,ATTRIBUTES n,FINAL v,SUPERTYPE_OWNER v,SUPERTYPE_NAME v"},
     {"ALL_TYPE_ATTRS",
@@ -60,7 +61,8 @@ const TableDef kTables[] = {
     {"ALL_TAB_COMMENTS", "OWNER v,TABLE_NAME v,TABLE_TYPE v,COMMENTS t"},
     {"ALL_COL_COMMENTS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,COMMENTS t"},
     {"PLAN_TABLE",
-     "STATEMENT_ID v,PLAN_ID n,TIMESTAMP d,REMARKS t,OPERATION v,OPTIONS v,OBJECT_OWNER v,OBJECT_NAME v,ID n,PARENT_ID "
+     "STATEMENT_ID v,PLAN_ID n,TIMESTAMP d,REMARKS t,OPERATION v,OPTIONS v,OBJECT_OWNER v,OBJECT_NAME v,ID "
+     "n,PARENT_ID "
      "n,POSITION n,COST n,CARDINALITY n"},
     {"V$VERSION", "BANNER t"},
     {"PRODUCT_COMPONENT_VERSION", "PRODUCT v,VERSION v,STATUS v"},
@@ -259,19 +261,15 @@ void FillDictionary(sqlite3* db, const Catalogue& c, const StandInServer::Option
     };
     for (auto& [key, o] : c.objects) {
       if (o->kind == "TYPE" && o->owner != "SYS") {
-        types.Row({o->owner,
-                   o->name,
-                   Cell::Raw(TypeId(o->id)),
-                   o->limit < 0 ? "OBJECT" : "COLLECTION",
-                   o->limit < 0 ? static_cast<int>(o->columns.size()) : 0,
-                   "YES",
-                   {},
-                   {}});
+        types.Row({o->owner, o->name, Cell::Raw(TypeId(o->id)), o->limit < 0 ? "OBJECT" : "COLLECTION",
+                   o->limit < 0 ? static_cast<int>(o->columns.size()) : 0, o->final ? "YES" : "NO",
+                   o->super ? c.byId.at(o->super)->owner : "", o->super ? c.byId.at(o->super)->name : ""});
         int number = 0;
         for (auto& a : o->columns) {
           auto d = described(a.type);
           if (o->limit < 0)
-            attributes.Row({o->owner, o->name, a.name, {}, d[0], d[1], d[2], d[3], d[4], d[5], ++number});
+            attributes.Row({o->owner, o->name, a.name, a.type.kind == Kind::Ref ? "REF" : "", d[0], d[1],
+                            d[2], d[3], d[4], d[5], ++number});
           else
             collections.Row({o->owner,
                              o->name,
@@ -375,40 +373,52 @@ void FillDictionary(sqlite3* db, const Catalogue& c, const StandInServer::Option
           source.Row({o->owner, o->name, o->kind, ++line, o->text.substr(at, end - at + 1)});
           at = end + 1;
         }
+      }
+      if (o->kind == "PROCEDURE" || o->kind == "FUNCTION" || o->kind == "PACKAGE") {
         try {
-          Parser p(o->text);
-          p.FPlsql = true;
-          p.Take();
-          p.ParseTableName();
-          auto parameters = p.ParseParameters();
-          int position = 0;
-          auto row = [&](const std::string& name, const Type& t, int place, int mode) {
-            arguments.Row({o->owner,
-                           o->name,
-                           {},
-                           o->id,
-                           {},
-                           name,
-                           place,
-                           ++position,
-                           0,
-                           TypeName(t),
-                           "N",
-                           mode == 0   ? "IN"
-                           : mode == 1 ? "OUT"
-                                       : "IN/OUT",
-                           {},
-                           {},
-                           {},
-                           {},
-                           {},
-                           {},
-                           {}});
-          };
-          if (p.Accept("RETURN")) row("", p.ParseType(), 0, 1);
-          for (size_t i = 0; i < parameters.size(); ++i)
-            row(parameters[i].name, parameters[i].type, static_cast<int>(i) + 1, parameters[i].mode);
-        } catch (const OraError&) {
+          for (auto& s : SubprogramsOf(c, *o)) {
+            int sequence = 0;
+            for (auto& a : ArgumentsOf({s})) {
+              const Type& t = a.argument.type;
+              if (t.kind == Kind::Null) continue;
+              ObjectPtr type = t.object > 0 ? c.byId.at(t.object) : nullptr;
+              const bool sys = t.kind == Kind::Xml || t.kind == Kind::Any;
+              const bool package = o->kind == "PACKAGE", number = t.kind == Kind::Number && t.precision;
+              arguments.Row({o->owner,
+                             s.header.name,
+                             package ? o->name : "",
+                             o->id,
+                             s.overload ? std::to_string(s.overload) : "",
+                             a.argument.name,
+                             a.position,
+                             ++sequence,
+                             a.level,
+                             t.kind == Kind::Xml        ? "OPAQUE/XMLTYPE"
+                             : t.kind == Kind::Any      ? "OPAQUE/ANYDATA"
+                             : type && type->limit >= 0 ? type->limit ? "VARRAY" : "TABLE"
+                                                        : TypeName(t),
+                             a.argument.initial ? "Y" : "N",
+                             a.argument.mode == 0   ? "IN"
+                             : a.argument.mode == 1 ? "OUT"
+                                                    : "IN/OUT",
+                             {},
+                             number ? Cell(t.precision) : Cell(),
+                             number ? Cell(t.scale) : Cell(),
+                             type  ? type->owner
+                             : sys ? "SYS"
+                                   : "",
+                             type                  ? type->name
+                             : t.kind == Kind::Xml ? "XMLTYPE"
+                             : t.kind == Kind::Any ? "ANYDATA"
+                                                   : "",
+                             {},
+                             {},
+                             t.kind != Kind::Varchar && t.kind != Kind::Char && t.kind != Kind::Clob ? ""
+                             : t.national ? "NCHAR_CS"
+                                          : "CHAR_CS"});
+            }
+          }
+        } catch (const OraError&) {  // a text that does not compile
         }
       }
     }

@@ -85,10 +85,9 @@ ParsedPtr Parse(const std::string& text) {
   struct {
     const char* word;
     int type;
-  } const types[] = {{"SELECT", 3},  {"WITH", 3},   {"INSERT", 2},   {"UPDATE", 6},   {"DELETE", 7},
-                     {"MERGE", 189}, {"BEGIN", 47}, {"DECLARE", 47}, {"CALL", 170},   {"CREATE", 1},
-                     {"DROP", 12},   {"ALTER", 15}, {"COMMIT", 44},  {"ROLLBACK", 45},
-                     {"EXPLAIN", 50}};
+  } const types[] = {{"SELECT", 3},  {"WITH", 3},   {"INSERT", 2},   {"UPDATE", 6},    {"DELETE", 7},
+                     {"MERGE", 189}, {"BEGIN", 47}, {"DECLARE", 47}, {"CALL", 170},    {"CREATE", 1},
+                     {"DROP", 12},   {"ALTER", 15}, {"COMMIT", 44},  {"ROLLBACK", 45}, {"EXPLAIN", 50}};
   for (auto& t : types)
     if (w == t.word) p->type = t.type;
   if (w == "SELECT" || w == "WITH" || w == "(") {
@@ -138,8 +137,8 @@ ParsedPtr Parse(const std::string& text) {
       std::string symbol = parser.AtEnd() ? "end-of-file" : parser.Peek().text;
       refuse(parser.Peek().position, "PLS-00103: Encountered the symbol \"" + symbol + "\"");
     }
-  } else if (w == "COMMIT" || w == "ROLLBACK" || w == "SAVEPOINT" || w == "SET" || w == "LOCK" || w == "EXPLAIN" ||
-             parser.Is("ALTER SESSION")) {
+  } else if (w == "COMMIT" || w == "ROLLBACK" || w == "SAVEPOINT" || w == "SET" || w == "LOCK" ||
+             w == "EXPLAIN" || parser.Is("ALTER SESSION")) {
     p->kind = Parsed::Control;
   } else if (w == "CREATE" || w == "DROP" || w == "ALTER" || w == "TRUNCATE" || w == "COMMENT" ||
              w == "GRANT" || w == "REVOKE" || w == "RENAME" || w == "ANALYZE") {
@@ -565,12 +564,13 @@ void Engine::Explain(Parser& p) {
   }
   int line = 0;
   auto row = [&](const std::string& operation, const std::string& options, const std::string& object) {
-    ParsedPtr insert = Parse("insert into " + table +
-                             " (statement_id, timestamp, operation, options, object_name, id, parent_id, position) "
-                             "values (" +
-                             QuoteText(id) + ", sysdate, " + QuoteText(operation) + ", " + QuoteText(options) + ", " +
-                             QuoteText(object) + ", " + std::to_string(line) + ", " + (line ? "0" : "null") + ", " +
-                             std::to_string(std::max(line, 1)) + ")");
+    ParsedPtr insert =
+        Parse("insert into " + table +
+              " (statement_id, timestamp, operation, options, object_name, id, parent_id, position) "
+              "values (" +
+              QuoteText(id) + ", sysdate, " + QuoteText(operation) + ", " + QuoteText(options) + ", " +
+              QuoteText(object) + ", " + std::to_string(line) + ", " + (line ? "0" : "null") + ", " +
+              std::to_string(std::max(line, 1)) + ")");
     BindNames none;
     Run(Translate(*insert->change, none), none, [](const Translated::Param&) { return Datum(); });
     ++line;

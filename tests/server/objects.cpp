@@ -114,9 +114,10 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
   switch (t.kind) {
     case Kind::Xml: {
       if (t.binary && !FOldClient)
-        return Image("\x85\x01", '\x01' + Big(kBinaryXml, 4) +
-                                     Locator(FEngine->lobs->Create(Kind::Blob, "\x9f\x01\x63" + std::string(v), true),
-                                             Kind::Blob));
+        return Image("\x85\x01",
+                     '\x01' + Big(kBinaryXml, 4) +
+                         Locator(FEngine->lobs->Create(Kind::Blob, "\x9f\x01\x63" + std::string(v), true),
+                                 Kind::Blob));
       bool lob = v.size() > kInlineXml;
       std::string locator;
       if (lob) locator = Locator(FEngine->lobs->Create(Kind::Clob, Utf16(v), true), Kind::Clob);
@@ -225,7 +226,8 @@ void Session::PutObject(const Type& t, std::string_view v) {
   }
   std::string image = v.empty() ? "" : PartImage(t, v);
   const int subtype = t.kind == Kind::Object ? SubtypeOf(v) : 0;
-  w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(subtype ? subtype : t.object) + Big(0, 8) + Big(0x10001, 8));
+  w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(subtype ? subtype : t.object) + Big(0, 8) +
+            Big(0x10001, 8));
   w.PutText(""), w.PutText("");
   w.PutInt(0);
   w.PutInt(static_cast<int64_t>(image.size()));

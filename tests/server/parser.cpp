@@ -376,7 +376,8 @@ ExprPtr Parser::ParseNamed() {
         e->name = ParseMoment(text, "YYYY-MM-DD").Date();
       } else {
         size_t zone = 11;  // of an offset or a region's name
-        while (zone < text.size() && text[zone] != '+' && text[zone] != '-' && !isalpha(static_cast<uint8_t>(text[zone])))
+        while (zone < text.size() && text[zone] != '+' && text[zone] != '-' &&
+               !isalpha(static_cast<uint8_t>(text[zone])))
           ++zone;
         if (zone >= text.size()) zone = std::string::npos;
         e->type = TypeOf(zone == std::string::npos ? Kind::Timestamp : Kind::TimestampTz);

@@ -8,6 +8,7 @@
 #include "server/engine.h"
 #include "server/logon.h"
 #include "server/objects.h"
+#include "server/subprograms.h"
 
 namespace tervak::standin {
 
@@ -112,12 +113,19 @@ class Interpreter final : public Names {
         return type = e.name == "EXISTS" ? TypeOf(Kind::Boolean) : NumberType(), true;
     }
     if (SlotPtr any = Find(e.qualifier); any && any->type.kind == Kind::Any) {
-      static const std::map<std::string, Kind> kinds = {
-          {"ACCESSNUMBER", Kind::Number}, {"ACCESSDATE", Kind::Date}, {"ACCESSTIMESTAMP", Kind::Timestamp},
-          {"ACCESSRAW", Kind::Raw},       {"ACCESSCLOB", Kind::Clob}, {"ACCESSBDOUBLE", Kind::BinaryDouble},
-          {"ACCESSBFLOAT", Kind::BinaryFloat}, {"ACCESSBLOB", Kind::Blob}, {"ACCESSBFILE", Kind::Bfile},
-          {"ACCESSTIMESTAMPTZ", Kind::TimestampTz}, {"ACCESSTIMESTAMPLTZ", Kind::TimestampLtz},
-          {"ACCESSINTERVALYM", Kind::IntervalYm}, {"ACCESSINTERVALDS", Kind::IntervalDs}};
+      static const std::map<std::string, Kind> kinds = {{"ACCESSNUMBER", Kind::Number},
+                                                        {"ACCESSDATE", Kind::Date},
+                                                        {"ACCESSTIMESTAMP", Kind::Timestamp},
+                                                        {"ACCESSRAW", Kind::Raw},
+                                                        {"ACCESSCLOB", Kind::Clob},
+                                                        {"ACCESSBDOUBLE", Kind::BinaryDouble},
+                                                        {"ACCESSBFLOAT", Kind::BinaryFloat},
+                                                        {"ACCESSBLOB", Kind::Blob},
+                                                        {"ACCESSBFILE", Kind::Bfile},
+                                                        {"ACCESSTIMESTAMPTZ", Kind::TimestampTz},
+                                                        {"ACCESSTIMESTAMPLTZ", Kind::TimestampLtz},
+                                                        {"ACCESSINTERVALYM", Kind::IntervalYm},
+                                                        {"ACCESSINTERVALDS", Kind::IntervalDs}};
       auto k = kinds.find(e.name);
       type = e.name.compare(0, 4, "GETO") == 0 || e.name.compare(0, 4, "GETC") == 0 ? NumberType()
              : k == kinds.end()                                                     ? TextType(4000)
@@ -671,106 +679,13 @@ class Interpreter final : public Names {
     return false;
   }
 
-  struct Described {
-    Variable header;
-    int overload = 0;
-  };
-  // The subprograms of a package that have this name, from the head of the package.
-  std::vector<Described> FindPackaged(const Expr& call) const {
-    ObjectPtr package = FEngine.database().Current()->Find("", call.qualifier, FEngine.schema);
-    std::vector<Described> found;
-    if (!package || package->kind != "PACKAGE") return found;
-    Parser p(package->text);
-    p.FPlsql = true;
-    p.Take();
-    p.ParseTableName();
-    if (!p.Accept("IS")) p.Expect("AS");
-    std::map<std::string, Type> tables;
-    while (!p.Is("END")) {
-      if (p.Accept("TYPE")) {
-        std::string name = p.Identifier();
-        p.Expect("IS");
-        p.Expect("TABLE OF");
-        tables[name] = p.ParseType();
-        p.Expect("INDEX BY");
-        p.ParseType();
-      } else {
-        bool function = p.Take().text == "FUNCTION";
-        Described d;
-        d.header.name = p.Identifier();
-        d.header.parameters = p.ParseParameters();
-        for (auto& v : d.header.parameters)
-          if (auto t = tables.find(v.like); t != tables.end())
-            v.type = TypeOf(Kind::Table), v.element = t->second;
-        if (function) p.Expect("RETURN"), d.header.type = p.ParseType();
-        if (d.header.name == call.name) found.push_back(d);
-      }
-      p.Expect(";");
-    }
-    for (size_t i = 0; found.size() > 1 && i < found.size(); ++i) found[i].overload = static_cast<int>(i) + 1;
-    return found;
-  }
-
-  // The parameters of a stored subprogram as twelve arrays; a function's result is the one at position 0, and
-  // the element of a table follows it one level up.
+  // DBMS_DESCRIBE.DESCRIBE_PROCEDURE: the parameters of a stored subprogram as twelve arrays.
   void Describe(const Expr& e) {
     std::string name = Upper(Text(*e.args[0]));
     while (!name.empty() && (name.back() == '\0' || name.back() == ' ')) name.pop_back();
-    Expr call;
-    call.name = name;
-    if (size_t dot = name.find('.'); dot != std::string::npos)
-      call.qualifier = name.substr(0, dot), call.name = name.substr(dot + 1);
-    std::vector<Described> subprograms = FindPackaged(call);
-    const Variable* header = nullptr;
-    Code body;
-    std::vector<std::shared_ptr<Variable>> hold;
-    if (subprograms.empty() && FindSubprogram(call, header, body, hold)) subprograms.push_back({*header, 0});
-    if (subprograms.empty()) throw OraError(4043, "object " + name + " does not exist");
-    struct Row {
-      Variable argument;
-      int overload, position, level = 0;
-    };
-    std::vector<Row> rows;
-    for (auto& [header, overload] : subprograms) {
-      if (header.type.kind != Kind::Null) {
-        Variable result = header;
-        result.name.clear();
-        result.mode = 1;
-        rows.push_back({result, overload, 0});
-      }
-      int position = 0;
-      for (auto p : header.parameters) {
-        if (!p.like.empty() && p.type.kind != Kind::Table) {
-          Slot like;
-          like.type = p.type;
-          Like(like, p);
-          p.type = like.type;
-        }
-        rows.push_back({p, overload, ++position});
-        if (p.type.kind != Kind::Table) continue;
-        Variable element;
-        element.type = p.element;
-        rows.push_back({element, overload, 1, 1});
-      }
-      if (header.type.kind == Kind::Null && header.parameters.empty()) rows.push_back({{}, overload, 1});
-    }
-    static const std::map<Kind, int> codes = {
-        {Kind::Varchar, 1},      {Kind::Number, 2},        {Kind::Long, 8},
-        {Kind::Rowid, 11},       {Kind::Date, 12},         {Kind::Raw, 23},
-        {Kind::Char, 96},        {Kind::BinaryFloat, 100}, {Kind::BinaryDouble, 101},
-        {Kind::Cursor, 102},     {Kind::Clob, 112},        {Kind::Blob, 113},
-        {Kind::Bfile, 114},      {Kind::Timestamp, 180},   {Kind::TimestampTz, 181},
-        {Kind::IntervalYm, 182}, {Kind::IntervalDs, 183},  {Kind::TimestampLtz, 231},
-        {Kind::Boolean, 252},    {Kind::Table, 251},       {Kind::Xml, 58},
-        {Kind::Any, 58}};
-    auto codeOf = [&](const Type& t) {
-      if (t.kind == Kind::Object) {
-        const int limit = FEngine.database().Current()->byId.at(t.object)->limit;
-        return limit < 0 ? 121 : limit == 0 ? 122 : 123;
-      }
-      auto code = codes.find(t.kind);
-      return code == codes.end() ? 0 : code->second;
-    };
+    const CataloguePtr catalogue = FEngine.database().Current();
+    const std::vector<Argument> rows = ArgumentsOf(Subprograms(*catalogue, name));
+    if (rows.empty()) throw OraError(4043, "object " + name + " does not exist");
     for (size_t column = 3; column < 15; ++column) {
       const Expr& target = *e.args[column];
       if (target.op != Expr::Bind) Raise(6502, e.position);
@@ -778,20 +693,20 @@ class Interpreter final : public Names {
       b.changed = true;
       b.items.clear();
       for (auto& [p, overload, position, level] : rows) {
-        bool number = p.type.kind == Kind::Number;
-        int64_t numbers[] = {overload,
-                             position,
-                             level,
-                             0,
-                             codeOf(p.type),
-                             p.initial != nullptr,
-                             p.mode,
-                             0,
-                             number ? p.type.precision : 0,
-                             number ? p.type.scale : 0,
-                             0,
-                             0};
-        bool text = column == 6;
+        const bool number = p.type.kind == Kind::Number;
+        const int64_t numbers[] = {overload,
+                                   position,
+                                   level,
+                                   0,
+                                   DescribedType(*catalogue, p.type),
+                                   p.initial != nullptr,
+                                   p.mode,
+                                   0,
+                                   number ? p.type.precision : 0,
+                                   number ? p.type.scale : 0,
+                                   0,
+                                   0};
+        const bool text = column == 6;
         Slot s;
         s.type = b.type;
         Put(s, text ? p.name : Decimal(numbers[column - 3]).Wire(), text ? TextType(128) : NumberType());
@@ -799,6 +714,24 @@ class Interpreter final : public Names {
       }
       if (b.items.size() > b.capacity) Raise(6513);
     }
+  }
+
+  // Those of a name: PROCEDURE, PACKAGE.PROCEDURE, with or without the owner.
+  std::vector<Subprogram> Subprograms(const Catalogue& catalogue, const std::string& name) const {
+    const size_t dot = name.rfind('.');
+    const std::string last = name.substr(dot + 1),
+                      first = dot == std::string::npos ? "" : name.substr(0, dot);
+    const size_t owner = first.find('.');
+    ObjectPtr package = owner == std::string::npos
+                            ? catalogue.Find("", first, FEngine.schema)
+                            : catalogue.Find(first.substr(0, owner), first.substr(owner + 1), FEngine.schema);
+    if (package && package->kind == "PACKAGE") {
+      std::vector<Subprogram> all = SubprogramsOf(catalogue, *package);
+      std::erase_if(all, [&](const Subprogram& s) { return s.header.name != last; });
+      return all;
+    }
+    ObjectPtr alone = catalogue.Find(first, last, FEngine.schema);
+    return alone && alone->kind != "PACKAGE" ? SubprogramsOf(catalogue, *alone) : std::vector<Subprogram>();
   }
 
   void CallProcedure(const Expr& e) {

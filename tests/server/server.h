@@ -33,7 +33,7 @@ class StandInServer {
     int packetVersion = 0;        // highest packet version accepted; from 315 on packet lengths take 4 bytes
     bool shortPieces = false;     // one-byte piece lengths, as old servers have them
     std::string version;          // as "12.1.0.2.0"
-    bool localZones = false;  // values WITH TIME ZONE are sent with local date and time in place of UTC
+    bool localZones = false;      // values WITH TIME ZONE are sent with local date and time in place of UTC
     bool columnsAsLater = false;  // level 7 describes columns as level 8 does; which is right, nobody knows
     // AUTH_VFR_DATA, AUTH_PBKDF2_CSK_SALT and AUTH_SESSKEY in place of random ones, so that a recorded logon can be
     // played.

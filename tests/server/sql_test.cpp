@@ -113,8 +113,9 @@ TEST_F(SqlAnswers, FollowTheTransaction) {
 TEST_F(SqlAnswers, AreAllOrNothing) {
   EXPECT_EQ(Run("commit"), "done");
   EXPECT_EQ(Run("update t set c = 'k' where id = 1"), "1");
-  EXPECT_EQ(Run("insert into t (id, n) select id + 10, to_number(decode(id, 1, '1', 'x')) from t order by id"),
-            "ORA-01722");
+  EXPECT_EQ(
+      Run("insert into t (id, n) select id + 10, to_number(decode(id, 1, '1', 'x')) from t order by id"),
+      "ORA-01722");
   EXPECT_EQ(Run("begin insert into t (id) values (20); insert into t (id) values (1); end;"), "ORA-00001");
   EXPECT_EQ(Run("select id, c from t order by id"), "1|k  /2|b  ");
   EXPECT_EQ(Run("begin insert into t (id) values (20); savepoint s; delete from t; end;"), "done");
@@ -139,19 +140,21 @@ TEST_F(SqlAnswers, KeepTheirTimeZones) {
   EXPECT_EQ(Run("select tz, l from z order by tz desc"),
             "2024-07-01 12:00 Europe/Berlin|2024-07-01 12:00/2024-01-01 12:00 +05:30|2024-01-01 05:00");
   EXPECT_EQ(Run("alter session set time_zone = 'Asia/Kolkata'"), "done");
-  EXPECT_EQ(Run("select l, to_char(l, 'HH24:MI TZR'), to_char(tz at time zone 'UTC', 'HH24:MI') from z order by l"),
-            "2024-01-01 08:30|08:30 Asia/Kolkata|06:30/2024-07-01 15:30|15:30 Asia/Kolkata|10:00");
+  EXPECT_EQ(
+      Run("select l, to_char(l, 'HH24:MI TZR'), to_char(tz at time zone 'UTC', 'HH24:MI') from z order by l"),
+      "2024-01-01 08:30|08:30 Asia/Kolkata|06:30/2024-07-01 15:30|15:30 Asia/Kolkata|10:00");
 }
 
 TEST_F(SqlAnswers, FollowReferences) {
   for (auto sql : {"create type base_t as object (id number, name varchar2(10)) not final",
                    "create type sub_t under base_t (extra date)", "create table nodes of base_t",
-                   "create type holder_t as object (path ref base_t)", "create table holders (h holder_t, r ref base_t)",
-                   "create table mixed (b base_t)"})
+                   "create type holder_t as object (path ref base_t)",
+                   "create table holders (h holder_t, r ref base_t)", "create table mixed (b base_t)"})
     EXPECT_EQ(Run(sql), "done") << sql;
   EXPECT_EQ(Run("insert into nodes values (1, 'one')"), "1");
   EXPECT_EQ(Run("insert into holders select holder_t(ref(n)), ref(n) from nodes n"), "1");
-  EXPECT_EQ(Run("declare h holder_t; b base_t; begin select h into h from holders; select deref(h.path) into b from "
+  EXPECT_EQ(Run("declare h holder_t; b base_t; begin select h into h from holders; select deref(h.path) into "
+                "b from "
                 "dual; if b.name <> 'one' then raise no_data_found; end if; end;"),
             "done");
   EXPECT_EQ(Run("select count(*) from holders where deref(r) is null"), "0");
@@ -160,6 +163,40 @@ TEST_F(SqlAnswers, FollowReferences) {
   EXPECT_EQ(Run("insert into mixed values (sub_t(2, 'two', sysdate))"), "1");
   EXPECT_EQ(Run("select m.b.name from mixed m"), "two");
   EXPECT_EQ(Run("create type low_t under sub_t (x number)"), "ORA-22371");
+}
+
+TEST_F(SqlAnswers, DescribeArguments) {
+  for (auto sql :
+       {"create type o_t as object (id number)", "create type list_t as table of number",
+        "create type few_t as varray(3) of number",
+        "create procedure many (o o_t, l list_t, f in out few_t, x xmltype, n nvarchar2, c t.name%type) is "
+        "begin null; end;",
+        "create package pack is procedure p (a number); function p (a date) return number; end;"})
+    EXPECT_EQ(Run(sql), "done") << sql;
+  EXPECT_EQ(Run("select data_type, type_name, character_set_name, in_out from all_arguments where "
+                "object_name = 'MANY' "
+                "order by position"),
+            "OBJECT|O_T|-|IN/TABLE|LIST_T|-|IN/VARRAY|FEW_T|-|IN/OUT/OPAQUE/XMLTYPE|XMLTYPE|-|IN/"
+            "NVARCHAR2|-|NCHAR_CS|IN"
+            "/VARCHAR2|-|CHAR_CS|IN");
+  EXPECT_EQ(Run("select overload, argument_name, data_type from user_arguments where package_name = 'PACK' "
+                "order by overload, position"),
+            "1|A|NUMBER/2|-|NUMBER/2|A|DATE");
+  const ParsedPtr describe = Parse(
+      "begin sys.dbms_describe.describe_procedure('many', null, null, :1, :2, :3, :4, :5, :6, :7, :8, :9, "
+      ":10, "
+      ":11, :12); end;");
+  auto types = [&](size_t capacity) {
+    std::vector<BindValue> binds(12);
+    for (auto& b : binds) b.type = TextType(100), b.array = true, b.capacity = capacity;
+    std::vector<std::shared_ptr<Rows>> results;
+    RunBlock(FEngine, *describe, binds, results);
+    std::string codes;
+    for (auto& item : binds[4].items) codes += *item + ' ';
+    return codes;
+  };
+  EXPECT_EQ(types(6), "121 122 123 58 1 1 ");
+  EXPECT_THROW(types(5), OraError);
 }
 
 TEST_F(SqlAnswers, ExplainPlans) {

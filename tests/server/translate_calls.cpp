@@ -48,7 +48,8 @@ struct Translator::Calls {
   Sql Nvl2() { return t.Branches({IsNot(Arg(0))}, {Arg(1), Arg(2)}); }
   Sql NullIf() {
     Sql a = Arg(0);
-    return t.Branches({Is(t.Compare(a, "<>", Arg(1), e.position) + " OR (" + Arg(1).text + ") IS NULL")}, {a});
+    return t.Branches({Is(t.Compare(a, "<>", Arg(1), e.position) + " OR (" + Arg(1).text + ") IS NULL")},
+                      {a});
   }
   Sql Decode() {
     Sql a = Arg(0);
@@ -89,13 +90,15 @@ struct Translator::Calls {
       out = t.Convert(a, Kind::Varchar, e.position);
       if (a.type.kind == Kind::Null) out.type = TextType(1);
     } else {
-      out = {"tochar(" + a.text + "," + KindCode(a.type.kind) + "," + t.Convert(Arg(1), Kind::Varchar).text + ")",
+      out = {"tochar(" + a.text + "," + KindCode(a.type.kind) + "," + t.Convert(Arg(1), Kind::Varchar).text +
+                 ")",
              TextType(75), "", false};
       if (e.args[1]->op == Expr::String)
         out.type.chars =
             a.type.kind == Kind::Number
                 ? static_cast<int>(CharCount(e.args[1]->name)) + 1
-                : static_cast<int>(FormatMoment(standin::Moment{2000, 9, 6, 0, 0, 0, 0, 0}, e.args[1]->name).size());
+                : static_cast<int>(
+                      FormatMoment(standin::Moment{2000, 9, 6, 0, 0, 0, 0, 0}, e.args[1]->name).size());
     }
     out.type.national = e.name == "TO_NCHAR" || e.name == "TO_NCLOB";
     out.literal = false;
@@ -234,7 +237,8 @@ struct Translator::Calls {
     const size_t dot = e.qualifier.rfind('.');
     value.name = e.qualifier.substr(dot + 1);
     value.qualifier = dot == std::string::npos ? "" : e.qualifier.substr(0, dot);
-    return t.Convert(t.EmitColumn(value, scope), e.name == "GETCLOBVAL" ? Kind::Clob : Kind::Varchar, e.position);
+    return t.Convert(t.EmitColumn(value, scope), e.name == "GETCLOBVAL" ? Kind::Clob : Kind::Varchar,
+                     e.position);
   }
 
   void Needs(size_t least, size_t most) const {
@@ -269,8 +273,9 @@ struct Translator::Calls {
       ++i;
     }
     if (i < Count()) Raise(939, e.position);
-    static const std::map<char, Kind> results = {{'d', Kind::Date}, {'s', Kind::TimestampTz}, {'r', Kind::Raw},
-                                                 {'l', Kind::Clob}, {'f', Kind::Bfile},       {'b', Kind::Boolean}};
+    static const std::map<char, Kind> results = {{'d', Kind::Date},  {'s', Kind::TimestampTz},
+                                                 {'r', Kind::Raw},   {'l', Kind::Clob},
+                                                 {'f', Kind::Bfile}, {'b', Kind::Boolean}};
     auto kind = results.find(f.result);
     Type type = f.result == 'n'         ? NumberType()
                 : kind != results.end() ? TypeOf(kind->second)
