@@ -33,9 +33,7 @@ void Session::MarkerExchange() {
 }
 
 void Session::Fail(const OraError& e, End end) {
-  const bool early = FPending || !FEngine;
-  if (FPending || (e.code == 1013 ? FWire.BreakPending() : !FFaults.plainErrors && (early || !FOldClient)))
-    MarkerExchange();
+  if (FPending || (e.code == 1013 ? FWire.BreakPending() : !FFaults.plainErrors)) MarkerExchange();
   FPending = false;
   end.error = e.code;
   end.text = e.what();
@@ -77,7 +75,6 @@ void Session::PutStatus() {
 void Session::PutEnd(const End& e) {
   Wire& w = FWire;
   PutServerMessages();
-  const bool newer = !FOldClient;
   auto cursor = FCursors.find(e.cursor);
   const bool refused = cursor != FCursors.end() && cursor->second->refused;
   w.PutByte(mEndOfCall);
@@ -87,11 +84,11 @@ void Session::PutEnd(const End& e) {
   w.PutInt(0), w.PutInt(0);
   w.PutInt(e.cursor);
   // Not 0 after success either, as servers have it.
-  w.PutInt(e.error == 0 && newer && e.kind ? 12 : e.position);
+  w.PutInt(e.error == 0 && e.kind ? 12 : e.position);
   w.PutByte(e.kind);
   w.PutByte(0);
-  w.PutInt(newer && e.largeValues ? 0x20 : 0);
-  w.PutInt(newer && refused ? 2 : 0);
+  w.PutInt(e.largeValues ? 0x20 : 0);
+  w.PutInt(refused ? 2 : 0);
   w.PutByte(0), w.PutByte(0);
   if (e.rowid.empty())
     PutNoRowid(e);
@@ -100,9 +97,9 @@ void Session::PutEnd(const End& e) {
   w.PutInt(0);
   w.PutByte(0);
   w.PutByte(FSequence);
-  w.PutInt(e.error == 3137 && newer);
+  w.PutInt(e.error == 3137);
   w.PutInt(e.iterations);
-  if (e.rowid.empty() || !newer)
+  if (e.rowid.empty())
     w.PutInt(0);
   else
     w.PutText(LogicalRowid(e.rowid));
@@ -126,7 +123,7 @@ void Session::PutEnd(const End& e) {
 
 // No ROWID is all zeros, or, after errors and queries, has the object FFFFFFFF.
 void Session::PutNoRowid(const End& e) {
-  const bool ones = !FOldClient && (e.error || e.kind == kQueryKind);
+  const bool ones = e.error || e.kind == kQueryKind;
   FWire.PutInt(ones ? 0xffffffff : 0), FWire.PutInt(0);
   FWire.PutByte(0);
   FWire.PutInt(0), FWire.PutInt(0);
@@ -177,7 +174,7 @@ void Session::Piggyback() {
       if (!FWire.Pointer()) throw BadField("no cursors to close");
       for (int64_t n = FWire.Int(); n > 0; --n) {
         int64_t id = FWire.Int();
-        if (id == 0 && !FOldClient) throw BadField("cursor 0 to close");
+        if (id == 0) throw BadField("cursor 0 to close");
         if (!FCursors.erase(static_cast<int>(id))) FLog("-- closed an unknown cursor " + std::to_string(id));
       }
       break;
@@ -287,7 +284,7 @@ void Session::PutParameters(const std::vector<int64_t>* rowsOfIterations) {
   w.PutInt(static_cast<int64_t>(settings.size()));
   PutSettings(settings);
   w.PutInt(0);
-  if (!rowsOfIterations || FOldClient) return;
+  if (!rowsOfIterations) return;
   w.PutInt(static_cast<int64_t>(rowsOfIterations->size()));
   for (int64_t rows : *rowsOfIterations) w.PutInt(rows);
 }

@@ -289,8 +289,8 @@ void Session::LogonOne() {
     auto found = FDatabase->FUsers.find(FUser);
     if (found != FDatabase->FUsers.end()) password = found->second;
   }
-  const bool mixed = FOldClient ? FOptions.mixedSessionKey : FOptions.level >= 7;
-  FKeys = std::make_unique<LogonKeys>(FOptions, mixed, FOldClient, FUser, password);
+  const bool mixed = FOptions.level >= 7;
+  FKeys = std::make_unique<LogonKeys>(FOptions, mixed, FUser, password);
   std::vector<std::tuple<std::string, std::string, int>> pairs = {
       {"AUTH_SESSKEY", FKeys->EncryptedServerKey(), 0},
       {"AUTH_VFR_DATA", Hex(FKeys->Salt()), FKeys->VerifierNumber()}};

@@ -239,8 +239,7 @@ void Session::RunCursor(Cursor& c, const ExecuteRequest& request) {
         FEngine->RunControl(p);
     } catch (const OraError& e) {
       c.refused = c.refused || !c.parsed || p.kind == Parsed::Ddl || p.kind == Parsed::Control;
-      end.parameters =
-          c.parsed && p.kind == Parsed::Change && request.vector[9] & vRowsOfIterations && !FOldClient;
+      end.parameters = c.parsed && p.kind == Parsed::Change && request.vector[9] & vRowsOfIterations;
       FWire.Out().clear();
       return Fail(e, end);
     }
@@ -354,8 +353,7 @@ void Session::RunPlsql(const Cursor& c, std::vector<std::vector<BindValue>>& val
   std::vector<int> directions;
   for (auto& b : values[0]) directions.push_back(b.changed ? kInOut : kIn);
   const bool out = std::count(directions.begin(), directions.end(), kInOut);
-  if (out || (!directions.empty() && !FOldClient))
-    PutDirections(directions, static_cast<int64_t>(values.size()));
+  if (out || !directions.empty()) PutDirections(directions, static_cast<int64_t>(values.size()));
   if (out) {
     for (auto& binds : values) {
       FWire.PutByte(mValues);

@@ -47,12 +47,7 @@ std::string Session::Locator(std::string_view id, Kind kind) const {
       out += Big(part.size(), 2) + std::string(part);
   } else {
     if (kind == Kind::Clob) out[6] = static_cast<char>(0x80);
-    if (static_cast<uint8_t>(id[0]) & 0x80) {  // temporary
-      if (FOldClient)
-        out[7] = 1;
-      else
-        out[4] = static_cast<char>(out[4] | 0xc0);
-    }
+    if (static_cast<uint8_t>(id[0]) & 0x80) out[4] = static_cast<char>(out[4] | 0xc0);  // temporary
     out.replace(10, 8, id);
   }
   return out.replace(0, 2, Big(out.size() - 2, 2));

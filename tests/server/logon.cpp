@@ -105,7 +105,7 @@ std::string Xor(std::string a, const std::string& b) {
 
 }  // namespace
 
-LogonKeys::LogonKeys(const StandInServer::Options& options, bool mixed, bool oldKeys, const std::string& user,
+LogonKeys::LogonKeys(const StandInServer::Options& options, bool mixed, const std::string& user,
                      const std::string& password)
     : FVerifier(options.verifier), FMixed(mixed || FVerifier == Verifier::Sha512), FPassword(password) {
   auto chosen = [](const std::string& digits, size_t size) {
@@ -117,7 +117,7 @@ LogonKeys::LogonKeys(const StandInServer::Options& options, bool mixed, bool old
     case Verifier::Sha1:
       FSalt = chosen(options.keys.salt, 10);
       FPasswordKey = Digest(EVP_sha1(), password + FSalt) + std::string(4, '\0');
-      if (!FMixed || oldKeys) FServerKey = RandomBytes(40) + std::string(8, '\x08');
+      if (!FMixed) FServerKey = RandomBytes(40) + std::string(8, '\x08');
       break;
     case Verifier::Sha512:
       FSalt = chosen(options.keys.salt, 16);
@@ -141,11 +141,10 @@ bool LogonKeys::SetClientKey(const std::string& sessionKey) {
   std::string client = Aes(FPasswordKey, Unhex(sessionKey), false);
   if (client.size() != FServerKey.size()) return false;
   if (FMixed) {
-    // Keys of 48 bytes give half of them.
-    const size_t part = FServerKey.size() == 48 ? 24 : 32;
     const int size = FVerifier == Verifier::Sha512 ? 32 : FVerifier == Verifier::Sha1 ? 24 : 16;
+    // Of both keys as much as the result is to have: proven for Sha512 only, which uses all.
     FSessionKey =
-        Stretch(Hex(client.substr(0, part)) + Hex(FServerKey.substr(0, part)), FKeySalt, kKeyRounds, size);
+        Stretch(Hex(client.substr(0, size)) + Hex(FServerKey.substr(0, size)), FKeySalt, kKeyRounds, size);
   } else if (FVerifier == Verifier::Sha1) {
     std::string x = Xor(client.substr(16, 24), FServerKey.substr(16, 24));
     FSessionKey = Digest(EVP_md5(), x.substr(0, 16)) + Digest(EVP_md5(), x.substr(16)).substr(0, 8);

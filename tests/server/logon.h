@@ -14,9 +14,8 @@ std::string RandomBytes(size_t count);
 
 class LogonKeys {
  public:
-  // `mixed`: a salt goes into the session key, as servers do from 12.1 on. `oldKeys`: SHA-1 verifiers keep keys
-  // of 48 bytes with it.
-  LogonKeys(const StandInServer::Options& options, bool mixed, bool oldKeys, const std::string& user,
+  // `mixed`: a salt goes into the session key, as servers do from 12.1 on.
+  LogonKeys(const StandInServer::Options& options, bool mixed, const std::string& user,
             const std::string& password);
 
   // Phase one.

@@ -113,7 +113,7 @@ int TypeOfId(std::string_view id) {
 std::string Session::PartImage(const Type& t, std::string_view v) {
   switch (t.kind) {
     case Kind::Xml: {
-      if (t.binary && !FOldClient)
+      if (t.binary)
         return Image("\x85\x01",
                      '\x01' + Big(kBinaryXml, 4) +
                          Locator(FEngine->lobs->Create(Kind::Blob, "\x9f\x01\x63" + std::string(v), true),
@@ -121,8 +121,7 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
       bool lob = v.size() > kInlineXml;
       std::string locator;
       if (lob) locator = Locator(FEngine->lobs->Create(Kind::Clob, Utf16(v), true), Kind::Clob);
-      return Image(FOldClient ? "\x84\x01" : "\x85\x01",
-                   '\x01' + Big(lob ? 1 : 4, 4) + (lob ? locator : std::string(v)));
+      return Image("\x85\x01", '\x01' + Big(lob ? 1 : 4, 4) + (lob ? locator : std::string(v)));
     }
     case Kind::Any:  // a form of our own, as clients only hand it back
       return Image("\x84\x01", std::string(v));
@@ -220,10 +219,6 @@ std::string Session::ReadParts(int object, std::string_view& image) {
 
 void Session::PutObject(const Type& t, std::string_view v) {
   Wire& w = FWire;
-  if (v.empty() && FOldClient) {
-    for (int i = 0; i < 6; ++i) w.PutInt(0);
-    return;
-  }
   std::string image = v.empty() ? "" : PartImage(t, v);
   const int subtype = t.kind == Kind::Object ? SubtypeOf(v) : 0;
   w.PutText(std::string("\0\x22\x02\x08", 4) + TypeId(subtype ? subtype : t.object) + Big(0, 8) +
@@ -241,7 +236,6 @@ Datum Session::ReadObject(const Type& t) {
   FWire.Int();
   int64_t size = FWire.Int();
   FWire.Int();
-  if (size == 0 && FOldClient) return {};
   if (id.size() != 36) throw OraError(22303, "type not found");
   Type sent = t;
   sent.object = TypeOfId(id.substr(4, 16));

@@ -124,11 +124,11 @@ void Session::PutColumn(const Column& c, int position) {
   int scale = t.kind == Kind::Number || t.IsStamp() || t.kind == Kind::IntervalDs ? t.scale : 0;
   // Of time stamps and intervals some servers may send it as an int; the recorded ones had none.
   const bool scaleAsInt = t.kind != Kind::Number && (FLevel == 11 || FLevel == 12);
-  if (scaleAsInt || (scale < 0 && !FOldClient))
+  if (scaleAsInt || scale < 0)
     w.PutInt(scale);
   else
     w.PutByte(scale);
-  w.PutInt(t.kind == Kind::Date && !FOldClient ? 1 : t.Bytes());
+  w.PutInt(t.kind == Kind::Date ? 1 : t.Bytes());
   w.PutInt(0);
   w.PutInt(0);
   const bool isObject = t.IsObject() || t.kind == Kind::Ref;
@@ -138,7 +138,7 @@ void Session::PutColumn(const Column& c, int position) {
   w.PutInt(text ? (t.national ? kNationalCharset : kDatabaseCharset) : 0);
   w.PutByte(text ? (t.national ? 2 : 1) : 0);
   w.PutInt(t.kind == Kind::Varchar || t.kind == Kind::Char ? t.chars : 0);
-  if (FLevel >= 8 || (FLevel == 7 && FOptions.columnsAsLater && !FOldClient)) w.PutInt(text ? kCollation : 0);
+  if (FLevel >= 8 || (FLevel == 7 && FOptions.columnsAsLater)) w.PutInt(text ? kCollation : 0);
   w.PutByte(t.nullable);
   w.PutByte(static_cast<int>(std::min<size_t>(c.name.size(), 255)));
   w.PutText(c.name);
@@ -191,7 +191,7 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
     for (size_t k = 0; k < n; ++k) cells[k] = c.rows->Bytes(static_cast<int>(k));
     size_t repeated = bitVectors ? MarkRepeated(c, cells, bits) : 0;
     // With a LOB the vector comes with each row from the third on.
-    if (repeated || (bitVectors && end.largeValues && i >= 2 && !FOldClient)) {
+    if (repeated || (bitVectors && end.largeValues && i >= 2)) {
       w.PutByte(mBitVector);
       w.PutInt(static_cast<int64_t>(n - repeated));
       w.PutRaw(bits);
@@ -342,8 +342,8 @@ void Session::PutLob(const Type& t, const Buffer* define, std::string_view v) {
     w.PutInt(kChunkSize);
     if (define && define->prefetch > 0) {
       std::string data = FEngine->lobs->Read(v, 0, static_cast<int64_t>(define->prefetch) * (clob ? 2 : 1));
-      if (clob) w.PutByte(1), w.PutInt(t.national || !FOldClient ? kNationalCharset : kDatabaseCharset);
-      if (clob || FOldClient) w.PutByte(clob ? (t.national ? 2 : 1) : 0);
+      if (clob) w.PutByte(1), w.PutInt(kNationalCharset);
+      if (clob) w.PutByte(t.national ? 2 : 1);
       w.PutBytes(data);
     }
   }
@@ -363,8 +363,8 @@ void Session::PutDirections(const std::vector<int>& directions, int64_t iteratio
   Wire& w = FWire;
   w.PutByte(mDirections);
   w.PutByte(5);
-  w.PutInt(static_cast<int64_t>(FOldClient ? directions.size() % 256 : directions.size()));
-  w.PutInt(static_cast<int64_t>(FOldClient ? directions.size() / 256 : 0));
+  w.PutInt(static_cast<int64_t>(directions.size()));
+  w.PutInt(0);
   w.PutInt(iterations);
   w.PutInt(0), w.PutInt(0), w.PutInt(0);
   for (int d : directions) w.PutByte(d);
@@ -403,7 +403,7 @@ void Session::PutOut(const Buffer& b, const BindValue& bind, const Datum& item, 
   } else {
     PutValue(c, nullptr, v ? std::string_view(*v) : std::string_view());
   }
-  if (!bind.type.IsObject() || FOldClient) FWire.PutInt(full);
+  if (!bind.type.IsObject()) FWire.PutInt(full);
 }
 
 }  // namespace tervak::standin
