@@ -17,8 +17,8 @@ class OraConnection : public TOracleTest {
 };
 
 TEST_F(OraConnection, KnowsItsServer) {
-  EXPECT_EQ(Connection->GetServerVersion(), u"12.1.0.2.0");
-  EXPECT_EQ(Connection->GetOracleVersion(), 12102);
+  EXPECT_EQ(Connection->GetServerVersion(), u"23.26.1.2.0");
+  EXPECT_EQ(Connection->GetOracleVersion(), 25612);
   EXPECT_EQ(Connection->GetCurrentSchema(), u"SCOTT");
   EXPECT_EQ(Connection->GetCurrentUser(), u"SCOTT");
   EXPECT_EQ(Connection->GetCharLength(), 4);

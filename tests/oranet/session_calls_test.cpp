@@ -30,7 +30,7 @@ TEST(SessionCalls, LogOnWithEveryVerifierAndReadTheVersion) {
       client.Check(
           client.Api.OCIServerVersion(client.SvcCtx, client.Error, banner, sizeof banner, OCI_HTYPE_SVCCTX));
       const String text = NetTextToString(mode, banner, mode ? 300 : std::strlen(banner));
-      EXPECT_NE(text.find(u"12.1.0.2.0 "), String::npos) << ToUtf8(text);
+      EXPECT_NE(text.find(u"23.26.1.2.0 "), String::npos) << ToUtf8(text);
       client.Logoff();
       EXPECT_EQ(CodeOf([&] { client.Commit(); }), 3114);
       client.Logon(server.Address());

@@ -12,34 +12,29 @@ using namespace std::chrono_literals;
 
 // --- Connecting
 
-TEST(Session, LogsOnWithEveryVerifierAndLevel) {
+TEST(Session, LogsOnToServersOfEveryAge) {
   using V = StandInServer::Verifier;
   const struct {
-    V Verifier;
-    bool Mixed;
-    int Level, PacketVersion;
-    bool ShortPieces;
-  } cases[] = {{V::Sha512, false, 7, 315, false},
-               {V::Sha1, false, 6, 314, false},
-               {V::Sha1, true, 7, 315, false},
-               {V::Hash10g, false, 4, 313, true}};
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.Level);
-    StandInServer::Options options;
-    options.verifier = c.Verifier;
-    options.mixedSessionKey = c.Mixed;
-    options.level = c.Level;
-    options.packetVersion = c.PacketVersion;
-    options.version = "12.1.0.2.0";
-    options.shortPieces = c.ShortPieces;
-    StandInServer server(options);
-    const auto session = LogOn(server);
-    EXPECT_EQ(Query(*session, u"select user from dual"), "SCOTT\n");
-    EXPECT_NE(session->ServerBanner().find(u"12.1.0.2.0 "), String::npos) << ToUtf8(session->ServerBanner());
-    EXPECT_EQ(session->ServerVersion() >> 24, 12u);
-    session->Logoff();
-    EXPECT_FALSE(session->Connected());
-    EXPECT_EQ(ErrorOf([&] { LogOn(server, {.Username = u"scott", .Password = u"lion"}); }).first, 1017);
+    int Level;
+    std::u16string Version;
+  } ages[] = {{4, u"10.2."}, {6, u"11.2."},  {7, u"12.1."}, {8, u"12.2."},
+              {11, u"18."},  {12, u"19.3."}, {24, u"23."}};
+  for (const auto& age : ages) {
+    for (const V verifier : {V::Sha1, V::Sha512, V::Hash10g}) {
+      SCOPED_TRACE(std::to_string(age.Level) + " " + std::to_string(static_cast<int>(verifier)));
+      StandInServer::Options options;
+      options.verifier = verifier;
+      options.level = age.Level;
+      options.shortPieces = age.Level < 7;
+      StandInServer server(options);
+      const auto session = LogOn(server);
+      EXPECT_EQ(Query(*session, u"select user from dual"), "SCOTT\n");
+      EXPECT_NE(session->ServerBanner().find(u"Release " + age.Version), String::npos)
+          << ToUtf8(session->ServerBanner());
+      session->Logoff();
+      EXPECT_FALSE(session->Connected());
+      EXPECT_EQ(ErrorOf([&] { LogOn(server, {.Username = u"scott", .Password = u"lion"}); }).first, 1017);
+    }
   }
 }
 

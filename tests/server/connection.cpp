@@ -222,7 +222,6 @@ void Session::DataTypes() {
     throw Disconnected("only the universal number form is spoken here");
   auto cap = [&](size_t i) { return i < compile.size() ? static_cast<uint8_t>(compile[i]) : 0; };
   FLevel = std::min<int>(FOptions.level, cap(7));
-  FOldClient = cap(7) == 7 && compile.size() == 38;
   FCap15 = cap(15) & 0x7f;
   FCap16 = static_cast<uint8_t>(cap(16));
   FCap37 = FOptions.level >= 7 ? cap(37) & (FOptions.shortPieces ? 0x5f : 0x7f) : 0;

@@ -156,15 +156,6 @@ void Session::ReadExecute(ExecuteRequest& request, Cursor*& cursor) {
 Session::Cursor& Session::ParseCursor(int64_t id, std::string text) {
   while (!text.empty() && text.back() == '\0') text.pop_back();
   FLog(text);
-  if (FOldClient) {
-    ParsedPtr parsed = Parse(text);
-    Cursor& c = id ? FindCursor(id) : NewCursor();
-    const int number = c.id;
-    c = Cursor();
-    c.id = number;
-    c.parsed = parsed;
-    return c;
-  }
   Cursor& c = id ? FindCursor(id) : NewCursor();
   const int number = c.id;
   const bool refused = c.refused;
@@ -184,13 +175,7 @@ void Session::Execute() {
   ExecuteRequest request;
   Cursor* c = nullptr;
   ReadExecute(request, c);
-  const bool fresh = request.options & oParse;
-  try {
-    RunCursor(*c, request);
-  } catch (const OraError&) {
-    if (FOldClient && fresh && !request.cursor) FCursors.erase(c->id), FCurrentCursor = 0;
-    throw;
-  }
+  RunCursor(*c, request);
 }
 
 // Cursor, iterations or rows, options, more options; then the values.
@@ -219,7 +204,7 @@ void Session::RunCursor(Cursor& c, const ExecuteRequest& request) {
   end.kind = p.type;
   const bool query = p.kind == Parsed::Query, describeOnly = options & oDescribeOnly;
   // Defines and a fetch alone go on with the rows that an execute opened.
-  const bool runs = options & oExecute || (FOldClient && !describeOnly);
+  const bool runs = options & oExecute;
   if (runs && p.binds.size() != c.binds.size()) Raise(p.binds.size() > c.binds.size() ? 1008 : 1036);
   std::vector<std::vector<BindValue>> values(1);
   if (runs || (describeOnly && !c.binds.empty()))
@@ -265,7 +250,7 @@ void Session::RunQuery(Cursor& c, const ExecuteRequest& request, std::vector<Bin
     try {
       c.query = FEngine->Translate(*c.parsed->query, names);
     } catch (const OraError&) {
-      if (!FOldClient) c.parsed.reset(), c.refused = true;
+      c.parsed.reset(), c.refused = true;
       throw;
     }
     c.version = version;
@@ -282,10 +267,8 @@ void Session::RunQuery(Cursor& c, const ExecuteRequest& request, std::vector<Bin
     c.rows = FEngine->Open(c.query, names, [&](const Translated::Param& x) { return values[x.bind].value; });
   }
   int64_t rows = options & oFetch || !(options & oParse) ? request.vector[1] : 0;
-  if (FOldClient) {
-    rows = !(options & oFetch) ? 0 : options & oParse ? request.ahead : request.vector[1];
-  } else if (rows == 0 && std::none_of(c.query.columns.begin(), c.query.columns.end(),
-                                       [](auto& k) { return k.type.IsLob() || k.type.IsObject(); })) {
+  if (rows == 0 && std::none_of(c.query.columns.begin(), c.query.columns.end(),
+                                [](auto& k) { return k.type.IsLob() || k.type.IsObject(); })) {
     rows = request.ahead;
   }
   if (rows <= 0) return;
@@ -302,7 +285,7 @@ void Session::RunChange(const Cursor& c, std::vector<std::vector<BindValue>>& va
   try {
     t = FEngine->Translate(*c.parsed->change, names);
   } catch (const OraError&) {
-    if (!FOldClient) FCursors[c.id]->parsed.reset();
+    FCursors[c.id]->parsed.reset();
     throw;
   }
   const std::vector<int>& into = c.parsed->returned;

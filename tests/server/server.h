@@ -26,10 +26,9 @@ class StandInServer {
     std::string sid = "orcl";
     std::string service = "orcl";
     Verifier verifier = Verifier::Sha512;
-    bool mixedSessionKey = false;  // Sha1 with an old client only; others mix with each server from 7 on
     // Protocol level: 4 is a 10.2 server, 6 an 11.2, 7 a 12.1, 8 a 12.2, 11 an 18, 12 a 19.3, 24 a 23.26 one.
     // It decides what is left open below.
-    int level = 7;
+    int level = 24;
     int packetVersion = 0;        // highest packet version accepted; from 315 on packet lengths take 4 bytes
     bool shortPieces = false;     // one-byte piece lengths, as old servers have them
     std::string version;          // as "12.1.0.2.0"

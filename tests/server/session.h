@@ -147,7 +147,6 @@ class Session {
   std::function<void(const std::string&)> FLog;
 
   int FLevel = 4;
-  bool FOldClient = false;  // it announces what no recorded client does, and gets what it knows
   bool FBareNames = false;  // no length byte before the user's name and statements
   bool FZoneChanged = false;
   uint8_t FCap15 = 0, FCap16 = 0, FCap37 = 0;
