@@ -126,6 +126,8 @@ int Type::Bytes() const {
       return 4;
     case Kind::BinaryDouble:
       return 8;
+    case Kind::Ref:
+      return 36;
     case Kind::Clob:
     case Kind::Blob:
     case Kind::Xml:
