@@ -28,17 +28,13 @@ enum Item {
   kIyyy,
   kMonth,
   kMon,
-  kMm,
+  kPlain,
   kDdd,
-  kDd,
   kDay,
   kDy,
   kD,
-  kHh24,
   kHh12,
-  kMi,
   kSssss,
-  kSs,
   kFf,
   kAm,
   kTzh,
@@ -54,23 +50,64 @@ enum Item {
   kFm,
   kFx
 };
+// Two digits that stand for a part of the moment as it is.
+using Part = int Moment::*;
+
 // Longer names first.
 struct {
   const char* name;
   Item item;
-} const kItems[] = {{"SYYYY", kSyyyy}, {"YYYY", kYyyy}, {"YYY", kYyy},     {"YY", kYy},       {"RRRR", kRrrr},
-                    {"RR", kRr},       {"IYYY", kIyyy}, {"MONTH", kMonth}, {"MON", kMon},     {"MM", kMm},
-                    {"MI", kMi},       {"DDD", kDdd},   {"DD", kDd},       {"DAY", kDay},     {"DY", kDy},
-                    {"HH24", kHh24},   {"HH12", kHh12}, {"HH", kHh12},     {"SSSSS", kSssss}, {"SS", kSs},
-                    {"FF", kFf},       {"A.M.", kAm},   {"P.M.", kAm},     {"AM", kAm},       {"PM", kAm},
-                    {"TZH", kTzh},     {"TZM", kTzm},   {"TZR", kTzr},     {"WW", kWw},       {"IW", kIw},
-                    {"CC", kCc},       {"FM", kFm},     {"FX", kFx},       {"Y", kY},         {"D", kD},
-                    {"Q", kQ},         {"W", kW},       {"J", kJ},         {"X", kX}};
+  Part part = nullptr;
+} const kItems[] = {{"SYYYY", kSyyyy},
+                    {"YYYY", kYyyy},
+                    {"YYY", kYyy},
+                    {"YY", kYy},
+                    {"RRRR", kRrrr},
+                    {"RR", kRr},
+                    {"IYYY", kIyyy},
+                    {"MONTH", kMonth},
+                    {"MON", kMon},
+                    {"MM", kPlain, &Moment::month},
+                    {"MI", kPlain, &Moment::minute},
+                    {"DDD", kDdd},
+                    {"DD", kPlain, &Moment::day},
+                    {"DAY", kDay},
+                    {"DY", kDy},
+                    {"HH24", kPlain, &Moment::hour},
+                    {"HH12", kHh12},
+                    {"HH", kHh12},
+                    {"SSSSS", kSssss},
+                    {"SS", kPlain, &Moment::second},
+                    {"FF", kFf},
+                    {"A.M.", kAm},
+                    {"P.M.", kAm},
+                    {"AM", kAm},
+                    {"PM", kAm},
+                    {"TZH", kTzh},
+                    {"TZM", kTzm},
+                    {"TZR", kTzr},
+                    {"WW", kWw},
+                    {"IW", kIw},
+                    {"CC", kCc},
+                    {"FM", kFm},
+                    {"FX", kFx},
+                    {"Y", kY},
+                    {"D", kD},
+                    {"Q", kQ},
+                    {"W", kW},
+                    {"J", kJ},
+                    {"X", kX}};
 
 struct Piece {
   Item item;
   std::string_view text;  // as written: its case decides about names
   int digits = 0;
+  Part part = nullptr;
+
+  // Times may be missing at a text's end.
+  bool IsTime() const {
+    return item == kPlain ? part != &Moment::month && part != &Moment::day : item >= kHh12 && item <= kFf;
+  }
 };
 
 Piece Next(std::string_view& model) {
@@ -92,7 +129,7 @@ Piece Next(std::string_view& model) {
     if (model.size() < name.size()) continue;
     if (!std::equal(name.begin(), name.end(), model.begin(), [](char a, char b) { return a == toupper(b); }))
       continue;
-    Piece p{item.item, model.substr(0, name.size())};
+    Piece p{item.item, model.substr(0, name.size()), 0, item.part};
     model.remove_prefix(name.size());
     if (item.item == kFf && !model.empty() && model[0] >= '1' && model[0] <= '9') {
       p.digits = model[0] - '0';
@@ -178,14 +215,11 @@ std::string FormatMoment(const Moment& m, std::string_view model) {
       case kMon:
         name(std::string(kMonths[m.month - 1], 3), 3);
         break;
-      case kMm:
-        number(m.month, 2);
+      case kPlain:
+        number(m.*p.part, 2);
         break;
       case kDdd:
         number(dayOfYear, 3);
-        break;
-      case kDd:
-        number(m.day, 2);
         break;
       case kDay:
         name(kDays[weekday], 9);
@@ -196,20 +230,11 @@ std::string FormatMoment(const Moment& m, std::string_view model) {
       case kD:
         number(weekday + 1, 1);
         break;
-      case kHh24:
-        number(m.hour, 2);
-        break;
       case kHh12:
         number((m.hour + 11) % 12 + 1, 2);
         break;
-      case kMi:
-        number(m.minute, 2);
-        break;
       case kSssss:
         number(m.hour * 3600 + m.minute * 60 + m.second, 5);
-        break;
-      case kSs:
-        number(m.second, 2);
         break;
       case kFf:
         out += Digits(m.nanos, 9, true).substr(0, p.digits ? p.digits : 6);
@@ -309,7 +334,7 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
     Piece p = Next(model);
     if (rest.empty() && p.item != kFm && p.item != kFx) {
       // The rest of the model may be missing when only times follow.
-      if (p.item == kText || (p.item >= kHh24 && p.item <= kFf)) continue;
+      if (p.item == kText || p.IsTime()) continue;
       Raise(1840);
     }
     switch (p.item) {
@@ -360,11 +385,11 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
       case kY:
         m.year = static_cast<int>(now.year / 10 * 10 + number(1));
         break;
-      case kMm:
-        if (isalpha(static_cast<uint8_t>(rest[0])))
+      case kPlain:
+        if (p.part == &Moment::month && isalpha(static_cast<uint8_t>(rest[0])))
           m.month = name(kMonths, 12, 3, 1843);
         else
-          m.month = static_cast<int>(number(2));
+          m.*p.part = static_cast<int>(number(2));
         break;
       case kMonth:
       case kMon:
@@ -373,9 +398,6 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
       case kDdd:
         dayOfYear = static_cast<int>(number(3));
         break;
-      case kDd:
-        m.day = static_cast<int>(number(2));
-        break;
       case kDay:
       case kDy:
         name(kDays, 7, 3, 1846);
@@ -383,15 +405,8 @@ Moment ParseMoment(std::string_view text, std::string_view model) {
       case kD:
         number(1);
         break;
-      case kHh24:
       case kHh12:
         m.hour = static_cast<int>(number(2));
-        break;
-      case kMi:
-        m.minute = static_cast<int>(number(2));
-        break;
-      case kSs:
-        m.second = static_cast<int>(number(2));
         break;
       case kSssss:
         secondsOfDay = static_cast<int>(number(5));

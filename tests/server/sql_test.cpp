@@ -151,7 +151,7 @@ TEST_F(SqlAnswers, FollowReferences) {
                    "create type holder_t as object (path ref base_t)",
                    "create table holders (h holder_t, r ref base_t)", "create table mixed (b base_t)"})
     EXPECT_EQ(Run(sql), "done") << sql;
-  EXPECT_EQ(Run("insert into nodes values (1, 'one')"), "1");
+  EXPECT_EQ(Run("insert into nodes values (base_t(1, 'one'))"), "1");
   EXPECT_EQ(Run("insert into holders select holder_t(ref(n)), ref(n) from nodes n"), "1");
   EXPECT_EQ(Run("declare h holder_t; b base_t; begin select h into h from holders; select deref(h.path) into "
                 "b from "

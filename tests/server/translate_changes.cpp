@@ -158,12 +158,16 @@ Translated Translator::Change(const Dml& d) {
                                     *table, *targets[i], 0);
       out.sql += "SELECT " + values + rest + " FROM (" + b.sql + ") WHERE 1";
     } else {
-      if (d.values.size() != targets.size())
-        Raise(d.values.size() < targets.size() ? 947 : 913, d.table.position);
+      // A row of an object table may come as the object that it is.
+      const bool object = table->rowType && d.values.size() == 1 && d.values[0]->op == Expr::Call;
+      ObjectPtr type =
+          object ? FCatalogue->Find(d.values[0]->qualifier, d.values[0]->name, FSchema) : nullptr;
+      const auto& given = type && type->id == table->rowType ? d.values[0]->args : d.values;
+      if (given.size() != targets.size()) Raise(given.size() < targets.size() ? 947 : 913, d.table.position);
       Scope none;
       std::string values;
       for (size_t i = 0; i < targets.size(); ++i)
-        values += (i ? ", " : "") + storeValue(*d.values[i], *targets[i], none);
+        values += (i ? ", " : "") + storeValue(*given[i], *targets[i], none);
       out.sql += "VALUES (" + values + rest + ")";
     }
   } else if (d.kind == Dml::Update) {
