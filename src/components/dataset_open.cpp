@@ -17,9 +17,7 @@ void TCustomDADataSet::Prepare() {
         FCommand->WriteParams(Service()->NeedParamValuesOnPrepare());
         FDataTypeMap->WriteTo(FIRecordSet->MapRules());
         TMemDataSet::Prepare();
-        Variant described;
-        FICommand->GetProp(prUseDescribedParams, described);
-        if (described.ToBoolean()) FCommand->UpdateParamsFromDescs();
+        if (FICommand->UseDescribedParams()) FCommand->UpdateParamsFromDescs();
       });
   FPrepareUse = std::move(use);
 }
@@ -64,10 +62,7 @@ void TCustomDADataSet::OpenCursor(bool infoOnly) {
       throw;
     }
   });
-  Variant onOpen, rows = -1;
-  FICommand->GetProp(prRowsProcessedOnOpen, onOpen);
-  if (onOpen.ToBoolean()) FICommand->GetProp(prRowsProcessed, rows);
-  FRowsAffected = rows.ToInt32();
+  FRowsAffected = FICommand->KnowsRowsOnOpen() ? FICommand->RowsProcessed() : -1;
 }
 
 void TCustomDADataSet::InternalOpen() {
@@ -193,9 +188,7 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
   const bool query = IsQuery();
   if (result) {
     FCommand->ReadOutParams();
-    Variant rows;
-    FICommand->GetProp(prRowsProcessed, rows);
-    FRowsAffected = rows.ToInt32();
+    FRowsAffected = FICommand->RowsProcessed();
   }
   if (!query) CommitImplicit();
   if (GetNonBlocking()) FExecuteUse.End();

@@ -135,16 +135,13 @@ void TCustomDASQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
 
 void TCustomDASQL::ReadOutParams() {
   Assert(FCommand != nullptr);
-  Variant pending;
-  FCommand->GetProp(prOutParamsPending, pending);
-  if (!pending.ToBoolean()) return;
+  if (!FCommand->OutParamsPending()) return;
   for (int i = 0; i < static_cast<int>(FParams->Count()); ++i) {
     TDAParam& param = (*FParams)[i];
     if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
     const int index = static_cast<size_t>(i) < FBoundDescs.size() ? FBoundDescs[static_cast<size_t>(i)] : i;
     if (index < FCommand->Params.Count()) AssignDescValueToParam(param, FCommand->Params[index]);
   }
-  FCommand->SetProp(prOutParamsPending, false);
 }
 
 void TCustomDASQL::AssignDescValueToParam(TDAParam& param, TParamDesc& desc) {

@@ -258,19 +258,10 @@ void TCustomDASQL::UpdateCommandSQL() {
   if (!FCommand) return;
   const String text = FSQL.Count() == 0 ? String() : FDataSet ? FDataSet->GetFinalSQL() : GetFinalSQL();
   FBoundDescs.clear();
-  if (FNoParamScan) {
-    struct TUnparsed {
-      TCRCommand& Command;
-      ~TUnparsed() {
-        Quietly([&] { Command.SetProp(prIsBatchCommand, false); });
-      }
-    };
-    const TUnparsed unparsed{*FCommand};
-    FCommand->SetProp(prIsBatchCommand, true);
+  if (FNoParamScan)
+    FCommand->SetParsedSQL(text);
+  else
     FCommand->SetSQL(text);
-  } else {
-    FCommand->SetSQL(text);
-  }
   FSQLPending = false;
 }
 
@@ -288,9 +279,7 @@ void TCustomDASQL::Prepare() {
 void TCustomDASQL::InternalPrepare() {
   WriteParams(false);
   FCommand->Prepare();
-  Variant described;
-  FCommand->GetProp(prUseDescribedParams, described);
-  if (described.ToBoolean()) UpdateParamsFromDescs();
+  if (FCommand->UseDescribedParams()) UpdateParamsFromDescs();
 }
 
 void TCustomDASQL::UnPrepare() {
@@ -304,12 +293,7 @@ void TCustomDASQL::BreakExec() {
   if (FCommand) FCommand->BreakExec();
 }
 
-int TCustomDASQL::RowsAffected() const {
-  if (!FCommand) return 0;
-  Variant rows;
-  FCommand->GetProp(prRowsProcessed, rows);
-  return rows.ToInt32();
-}
+int TCustomDASQL::RowsAffected() const { return FCommand ? FCommand->RowsProcessed() : 0; }
 
 void TCustomDASQL::ExecuteIters(int iters, int offset) {
   if (Executing()) return;
@@ -334,15 +318,7 @@ void TCustomDASQL::ExecuteIters(int iters, int offset) {
 }
 
 void TCustomDASQL::InternalExecute(int iters, int offset) {
-  RunWithFailOver(UsedConnection(), clExecute, true, true, [&] {
-    if (iters == 1 && offset == 0 && FParams->GetArraySize() <= 1) {
-      FCommand->SetProp(prBatchIters, 1);
-      FCommand->SetProp(prBatchOffset, 0);
-      FCommand->Execute();
-    } else {
-      FCommand->ExecuteBatch(iters, offset);
-    }
-  });
+  RunWithFailOver(UsedConnection(), clExecute, true, true, [&] { FCommand->ExecuteRows(iters, offset); });
 }
 
 void TCustomDASQL::DoAfterExecute(bool result) {

@@ -24,14 +24,14 @@ bool TOCICommand::NeedBindParam(const TOraParamDesc& param) const {
          param.GetParamType() != pdInput;
 }
 
-void TOCICommand::BindParams() {
+void TOCICommand::BindParams(int iters, int offset) {
   TLock lock(FSvcCtx->CallLock());
   for (int i = 0; i < Params.Count(); ++i)
-    if (NeedBindParam(Param(i))) BindParam(Param(i));
+    if (NeedBindParam(Param(i))) BindParam(Param(i), iters, offset);
   SetCursorState(csBound);
 }
 
-void TOCICommand::BindParam(TOraParamDesc& param) {
+void TOCICommand::BindParam(TOraParamDesc& param, int iters, int offset) {
   const TDataTypeCode dataType = param.GetDataType();
   uint16_t type = 1;
   TOraParamDesc::TBinding binding;
@@ -46,9 +46,9 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     binding = param.GetBinding();
   }
   const int arraySize = param.GetArraySize();
-  const bool isBatch = FIters != 1 || FOffset != 0;
-  if (isBatch && !param.IsTable && arraySize < FIters + FOffset)
-    throw Exception(Format(u"%s parameter must be array with length %d", param.GetName(), FIters));
+  const bool isBatch = iters != 1 || offset != 0;
+  if (isBatch && !param.IsTable && arraySize < iters + offset)
+    throw Exception(Format(u"%s parameter must be array with length %d", param.GetName(), iters));
   param.ActualTableLen = param.IsTable ? static_cast<uint32_t>(arraySize) : 1;
   if (param.BindHandle) return;
 

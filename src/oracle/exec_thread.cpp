@@ -15,9 +15,13 @@ static void Complete(const std::function<void(const Exception*)>& end, const Exc
   }
 }
 
+static thread_local bool IsExecThread = false;
+bool TExecThread::IsCurrent() { return IsExecThread; }
+
 TExecThread::TExecThread(std::function<void()> run, std::function<void(const Exception*)> end)
     : FDone(std::make_shared<TEvent>()) {
   FThread = std::thread([done = FDone, run = std::move(run), end = std::move(end)] {
+    IsExecThread = true;
     std::shared_ptr<Exception> error;
     try {
       run();

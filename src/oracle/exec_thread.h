@@ -20,6 +20,7 @@ class TExecThread {
   TExecThread(const TExecThread&) = delete;
   TExecThread& operator=(const TExecThread&) = delete;
 
+  static bool IsCurrent();                                  // the caller runs on such a thread
   bool WaitFor(uint32_t ms) { return FDone->WaitFor(ms); }  // until `run` has ended
 
  private:

@@ -6,6 +6,7 @@
 #include "oracle/sql_line_breaks.h"
 #include "oranet/oci_text.h"
 #include "oranet/ora_parser.h"
+#include "runtime/scoped_value.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -136,26 +137,21 @@ void TOCICommand::Unprepare() {
 
 constexpr const char16_t* kBeforeStatement = u"TVK_BEFORE_STATEMENT";
 
-int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
+int32_t TOCICommand::InternalExecute(uint32_t mode, int rows, int offset) {
   CheckActive();
   const bool isQuery = FSQLType == scSelect;
   const TCursorState previous = GetCursorState();
   const OCIHandle stmt = FCursorRef->GetOCIStmt();
-  const auto iterations = static_cast<uint32_t>(isQuery ? rows : FIters + FOffset);
-  const auto offset = static_cast<uint32_t>(isQuery ? 0 : FOffset);
-
   FFetchedRows = 0;
   SetCursorState(csExecuting);
   const TOCIResult result = Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&] {
-    return FSvcCtx->OCI8().OCIStmtExecute(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(), iterations,
-                                          offset, nullptr, nullptr, mode);
+    return FSvcCtx->OCI8().OCIStmtExecute(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(),
+                                          static_cast<uint32_t>(rows), static_cast<uint32_t>(offset), nullptr,
+                                          nullptr, mode);
   });
   SetCursorState(previous);
   FErrorOffset = GetAttr<int>(OCI_ATTR_PARSE_ERROR_OFFSET);
-  if (!(mode & OCI_DESCRIBE_ONLY)) {
-    FRowsProcessed = GetAttr<int>(OCI_ATTR_ROW_COUNT);
-    if (FIters > 1 || FOffset > 0) FExecutedIters = FIters;
-  }
+  if (!(mode & OCI_DESCRIBE_ONLY)) FRowsProcessed = GetAttr<int>(OCI_ATTR_ROW_COUNT);
   if (FSQLType == scUnknown) FSQLType = FLastSQLType = GetAttr<int>(OCI_ATTR_SQLFNCODE);
 
   const bool isEnd = result.Status == OCI_NO_DATA && isQuery;
@@ -165,9 +161,10 @@ int32_t TOCICommand::InternalExecute(uint32_t mode, int rows) {
   return isEnd ? OCI_NO_DATA : OCI_SUCCESS;
 }
 
-void TOCICommand::Exec() {
+void TOCICommand::Exec(int iters, int offset) {
+  const bool isQuery = FSQLType == scSelect;
   TOCIConnection& connection = Connection();
-  const bool autoCommit = FSQLType != scSelect && FAutoCommit && connection.GetAutoCommit();
+  const bool autoCommit = !isQuery && FAutoCommit && connection.GetAutoCommit();
   // What comes back may not fit: then nothing must have happened, so the commit waits for it.
   bool givesBack = false;
   for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput();
@@ -178,12 +175,15 @@ void TOCICommand::Exec() {
   TCRTransaction& transaction = connection.GetInternalTransaction();
   // What this statement changed before it fails would go with the next commit, so it is undone; work that others
   // left in the session is not.
-  const bool undo = autoCommit && (!commitOnSuccess || FIters > 1) && !transaction.GetInTransaction();
+  const bool undo = autoCommit && (!commitOnSuccess || iters > 1) && !transaction.GetInTransaction();
   const bool toSavepoint = undo && connection.HasOpenWork;
   if (toSavepoint) transaction.Savepoint(kBeforeStatement);
   FRowsProcessed = 0;
   try {
-    InternalExecute(mode, 0);
+    if (isQuery)
+      InternalExecute(mode, 0);
+    else
+      InternalExecute(mode, offset + iters, offset);
     if (FSQLType != scSelect) connection.HasOpenWork = !commitOnSuccess;
     FRowId.clear();
     if (FOptions.StoreRowId) FRowId = GetRowId();
@@ -208,36 +208,38 @@ void TOCICommand::RollbackSession() {
   });
 }
 
-void TOCICommand::ExecuteBody() {
+void TOCICommand::ExecuteBody(int iters, int offset) {
   const bool wasPrepared = GetPrepared();
-  struct TCleanUp {
-    TOCICommand& Command;
-    bool WasPrepared;
-    ~TCleanUp() {
-      if (!WasPrepared) Quietly([&] { Command.Unprepare(); });
-      Command.FIters = 1;
-      Command.FOffset = 0;
-    }
-  } cleanUp{*this, wasPrepared};
+  const Finally cleanUp([&] {
+    if (!wasPrepared) Quietly([&] { Unprepare(); });
+  });
   if (!wasPrepared) Prepare();
-  if (FSQLType != scExplain) BindParams();  // it only plans
-  Exec();
+  if (FSQLType != scExplain) BindParams(iters, offset);  // it only plans
+  Exec(iters, offset);
 }
 
-void TOCICommand::Execute() {
+void TOCICommand::Execute(int iters, int offset) {
+  Run([=, this] { ExecuteBody(iters, offset); });
+}
+
+void TOCICommand::ExecuteBatch(int iters, int offset) {
+  Run([=, this] { RunBatch(iters, offset); });
+}
+
+void TOCICommand::Run(std::function<void()> body) {
   if (Executing) return;
   if (FOptions.NonBlocking) {
     CheckSession();
     if (!Connection().Options().ThreadSafety) throw Exception(u"Session must be Thread Safety");
     Assert(!FExecThread, "The command executes already");
     Executing = true;
-    FExecThread = Connection().RunThread([this] { ExecuteBody(); },
-                                         [this](const Exception* error) { EndExecute(error); });
+    FExecThread =
+        Connection().RunThread(std::move(body), [this](const Exception* error) { EndExecute(error); });
     return;
   }
   Executing = true;
   try {
-    ExecuteBody();
+    body();
   } catch (const Exception& error) {
     EndExecute(&error);
     throw;
@@ -261,13 +263,6 @@ void TOCICommand::EndExecute(const Exception* error) {
   bool fail = true;
   connection->DoError(copy, fail);
   if (!fail) Abort();
-}
-
-void TOCICommand::InternalExecuteBatch(int iters, int offset) {
-  FIters = iters;
-  FOffset = offset;
-  FExecutedIters = 0;
-  Execute();
 }
 
 void TOCICommand::BreakExec() {
@@ -388,9 +383,6 @@ bool TOCICommand::GetProp(int propId, Variant& value) {
   switch (propId) {
     case prSQLType:
       value = FSQLType;
-      return true;
-    case prRowsProcessed:
-      value = FFetchedRows > 0 ? FFetchedRows : FRowsProcessed;
       return true;
     case prPrefetchRows:
       value = FCursor->GetPrefetchRows();

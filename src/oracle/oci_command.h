@@ -52,7 +52,9 @@ class TOCICommand : public TCRCommand {
   void Prepare() override;
   void Unprepare() override;
   bool GetPrepared() const override { return GetCursorState() > csParsed; }
-  void Execute() override;
+  void Execute(int iters = 1, int offset = 0) override;
+  void ExecuteBatch(int iters, int offset = 0) override;
+  int RowsProcessed() const override { return FFetchedRows > 0 ? FFetchedRows : FRowsProcessed; }
   void Close() override;
   void BreakExec() override;
 
@@ -80,9 +82,11 @@ class TOCICommand : public TCRCommand {
   TOraParamDesc& Param(int index) const { return static_cast<TOraParamDesc&>(Params[index]); }
 
   // --- For the record set
-  void BindParams();
-  void Exec();                                       // a query runs, but fetches nothing
-  int32_t InternalExecute(uint32_t mode, int rows);  // the call alone; OCI_SUCCESS or OCI_NO_DATA
+  void BindParams(int iters = 1, int offset = 0);
+  void Exec(int iters = 1, int offset = 0);  // a query runs, but fetches nothing
+  // The call alone: of a query with the first `rows`, else with rows up to there of the parameters' arrays.
+  // OCI_SUCCESS or OCI_NO_DATA.
+  int32_t InternalExecute(uint32_t mode, int rows, int offset = 0);
   // Where a column's values go: of the first row, and the bytes to the next rows.
   void DefineData(TOCIFieldDesc& field, void* value, int16_t* indicator, uint16_t* length, int valueSkip,
                   int indicatorSkip, int lengthSkip);
@@ -107,14 +111,15 @@ class TOCICommand : public TCRCommand {
   Own<TParamDesc> CreateParamDesc() const override { return New<TOraParamDesc>(); }
   bool IsValidBatchSQL() override { return true; }
   void CreateBatchCommand() override {}
-  void InternalExecuteBatch(int iters, int offset) override;
+  void InternalExecuteBatch(int iters, int offset) override { ExecuteBody(iters, offset); }
   bool NeedBatchSavepoint() const override { return FAutoCommit; }
 
  private:
   void CheckSession() const;
   void CheckActive() const;
   void StopExecution();
-  void ExecuteBody();
+  void Run(std::function<void()> body);  // here or in the background
+  void ExecuteBody(int iters, int offset);
   void EndExecute(const Exception* error);
   void DescribeProcParams(const String& name, int overload);  // fills Params; of several, the first is 1
   void SetProcParamType(TOraParamDesc& param, int code, int length, int precision, int scale) const;
@@ -124,7 +129,7 @@ class TOCICommand : public TCRCommand {
 
   TDataTypeCode GetNumberDataType(int precision, int scale) const;
   bool NeedBindParam(const TOraParamDesc& param) const;
-  void BindParam(TOraParamDesc& param);
+  void BindParam(TOraParamDesc& param, int iters, int offset);
   void SetCharset(OCIHandle handle, uint32_t type, uint16_t charset, bool national);
   TOraParamDesc& ParamByHandle(OCIHandle bind) const;
   static int32_t InBindCallback(void* context, OCIHandle bind, uint32_t iteration, uint32_t index,

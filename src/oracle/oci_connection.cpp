@@ -207,7 +207,7 @@ void TOCIConnection::Check(const TOCIResult& result, bool useCallback, TComponen
     if (OnInfoMessage) OnInfoMessage(error);
     return;
   }
-  if (useCallback) RaiseError(error);
+  if (useCallback && !TExecThread::IsCurrent()) RaiseError(error);  // its owner is not asked there
   error.Raise();
 }
 

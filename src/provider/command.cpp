@@ -35,9 +35,6 @@ bool TCRCommand::SetProp(int propId, const Variant& value) {
     case prCompressBlobMode:
       FCompressBlobMode = static_cast<uint8_t>(value.ToInt32());
       return true;
-    case prIsBatchCommand:
-      FIsBatchCommand = value.ToBoolean();
-      return true;
     case prQuoteNames:
       FQuoteNames = value.ToBoolean();
       return true;
@@ -47,15 +44,7 @@ bool TCRCommand::SetProp(int propId, const Variant& value) {
     case prEnableFMTBCD:
       FEnableFMTBCD = value.ToBoolean();
       return true;
-    case prBatchIters:
-      FIters = value.ToInt32();
-      return true;
-    case prBatchOffset:
-      FOffset = value.ToInt32();
-      return true;
-    case prOutParamsPending:  // these are for providers that have them
-    case prIsStoredProc:
-    case prExecutedIters:
+    case prIsStoredProc:  // these are for providers that have them
     case prCommandTimeout:
     case prNonBlocking:
       return true;
@@ -68,23 +57,12 @@ bool TCRCommand::GetProp(int propId, Variant& value) {
     case prParamCheck:
       value = FParamCheck;
       return true;
-    case prIsBatchCommand:
-      value = FIsBatchCommand;
-      return true;
     case prQuoteNames:
       value = FQuoteNames;
-      return true;
-    case prOutParamsPending:
-      value = true;
-      return true;
-    case prExecutedIters:
-      value = FExecutedIters;
       return true;
     case prCommandTimeout:
       value = 0;
       return true;
-    case prRowsProcessedOnOpen:
-    case prUseDescribedParams:
     case prNonBlocking:
       value = false;
       return true;
@@ -96,10 +74,13 @@ bool TCRCommand::GetProp(int propId, Variant& value) {
 
 void TCRCommand::SetSQL(const String& sql) {
   SQLType = stUndetected;
-  FIters = 1;
-  FOffset = 0;
   FSQL = sql;
-  FinalSQL = FIsBatchCommand ? sql : ParseSQL(sql, &Params);  // a batch command's text was parsed before
+  FinalSQL = ParseSQL(sql, &Params);
+}
+
+void TCRCommand::SetParsedSQL(const String& sql) {
+  SQLType = stUndetected;
+  FSQL = FinalSQL = sql;
 }
 
 String TCRCommand::ParseSQL(const String& sql, TParamDescs* params, const String& renamePrefix) {
@@ -243,18 +224,14 @@ void TCRCommand::CreateBatchCommand() {
   Own<TCRCommand> command = FConnection->GetCommandClass().Make();
   command->FOwnerCommand = this;
   command->SetConnection(FConnection);
-  command->SetProp(prIsBatchCommand, true);
   command->TrimFixedChar = TrimFixedChar;
   FBatchCommand = std::move(command);
 }
 
 void TCRCommand::InternalExecuteBatch(int iters, int offset) {
   Assert(FBatchCommand != nullptr);
-  FBatchCommand->SetSQL(GetBatchSQL(iters, offset));
-  FBatchCommand->FIters = iters;
-  FBatchCommand->FOffset = offset;
-  FBatchCommand->FExecutedIters = 0;
-  FBatchCommand->Execute();
+  FBatchCommand->SetParsedSQL(GetBatchSQL(iters, offset));
+  FBatchCommand->Execute(iters, offset);
 }
 
 namespace {
@@ -307,26 +284,35 @@ class TBatchBracket {
 
 }  // namespace
 
-void TCRCommand::ExecuteBatch(int iters, int offset) {
+void TCRCommand::RunBatch(int iters, int offset) {
   if (!IsValidBatchSQL()) throw Exception(u"The SQL statement is not allowable for a bulk operation");
   if (Params.Count() > 0 && int64_t{iters} + offset > Params[0].GetArraySize())
     throw Exception(u"Invalid batch parameters count");
   CreateBatchCommand();
+  const bool inParts = GetBatchIters(iters) != iters;
+  String savepoint;
+  if (inParts || NeedBatchSavepoint())
+    savepoint = u"SAVEPOINT_BU_" + IntToHex(reinterpret_cast<uintptr_t>(this), 16);
+  TBatchBracket bracket(FConnection->GetInternalTransaction(), inParts || NeedBatchTransaction(), savepoint);
+  InternalExecuteBatch(iters, offset);
+  bracket.Commit();
+}
 
+void TCRCommand::ExecuteBatch(int iters, int offset) {
   try {
-    const bool inParts = GetBatchIters(iters) != iters;
-    String savepoint;
-    if (inParts || NeedBatchSavepoint())
-      savepoint = u"SAVEPOINT_BU_" + IntToHex(reinterpret_cast<uintptr_t>(this), 16);
-    TBatchBracket bracket(FConnection->GetInternalTransaction(), inParts || NeedBatchTransaction(),
-                          savepoint);
-    InternalExecuteBatch(iters, offset);
-    bracket.Commit();
+    RunBatch(iters, offset);
   } catch (...) {
     if (OnAfterExecute) OnAfterExecute(false);
     throw;
   }
   if (OnAfterExecute) OnAfterExecute(true);
+}
+
+void TCRCommand::ExecuteRows(int iters, int offset) {
+  if (iters == 1 && offset == 0 && (Params.Count() == 0 || Params[0].GetArraySize() <= 1))
+    Execute();
+  else
+    ExecuteBatch(iters, offset);
 }
 
 }  // namespace tervak

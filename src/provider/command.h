@@ -51,6 +51,7 @@ class TCRCommand : public TObject {
   const TSQLInfo& GetSQLInfo() const;  // the connection's, or its own without one
 
   virtual void SetSQL(const String& sql);
+  void SetParsedSQL(const String& sql);  // goes to the server as it is; Params stay
   const String& GetSQL() const { return FSQL; }
   // Replaces ":name" placeholders and returns the text. With `params`, each becomes "?" and is recorded in
   // ParamsInfo, and with prParamCheck on `params` is filled anew, one entry an occurrence. Without `params`
@@ -65,12 +66,16 @@ class TCRCommand : public TObject {
   virtual void Prepare() { SetCursorState(csPrepared); }
   virtual void Unprepare();
   virtual bool GetPrepared() const = 0;
-  // Runs the statement once, or prBatchIters rows from prBatchOffset. Calls OnAfterExecute with the outcome
-  // and sets Executing meanwhile.
-  virtual void Execute() = 0;
-  // Runs rows offset .. offset + iters - 1 of the parameters' arrays. When it fails, the transaction is as it
-  // was before.
+  // Runs the statement with rows offset .. offset + iters - 1 of the parameters' arrays. Calls OnAfterExecute
+  // with the outcome, once, and sets Executing meanwhile.
+  virtual void Execute(int iters = 1, int offset = 0) = 0;
+  // The same, for statements that may run as a batch. When it fails, the transaction is as it was before.
   virtual void ExecuteBatch(int iters, int offset = 0);
+  void ExecuteRows(int iters, int offset);         // the one or the other, whichever the parameters need
+  virtual int RowsProcessed() const { return 0; }  // by the last execution, or fetched since
+  virtual bool KnowsRowsOnOpen() const { return false; }     // RowsProcessed counts once a query is open
+  virtual bool OutParamsPending() const { return true; }     // output values have come
+  virtual bool UseDescribedParams() const { return false; }  // Prepare has described Params
   virtual void Close() {}
   virtual void BreakExec() {}  // from any thread
 
@@ -109,6 +114,7 @@ class TCRCommand : public TObject {
 
   // Batches. A provider that executes arrays itself overrides CreateBatchCommand (to do nothing) and
   // InternalExecuteBatch; the base runs each part through a command of the same class.
+  void RunBatch(int iters, int offset);  // without a word to OnAfterExecute
   virtual void CreateBatchCommand();
   virtual void InternalExecuteBatch(int iters, int offset);
   virtual String GetBatchSQL(int /*iters*/, int /*offset*/) const { return FinalSQL; }
@@ -118,10 +124,9 @@ class TCRCommand : public TObject {
 
   TCRConnection* FConnection = nullptr;
   String FSQL;
-  bool FAutoCommit = false, FParamCheck = true, FIsBatchCommand = false, FQuoteNames = false;
+  bool FAutoCommit = false, FParamCheck = true, FQuoteNames = false;
   bool FEnableBCD = false, FEnableFMTBCD = false;
   uint8_t FCompressBlobMode = 0;
-  int FIters = 1, FOffset = 0, FExecutedIters = 0;
   Own<TCRCommand> FBatchCommand;
   TCRCommand* FOwnerCommand = nullptr;  // of a batch command
 

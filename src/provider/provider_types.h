@@ -56,21 +56,13 @@ enum TPropertyId : int {
 
   // Command
   prParamCheck = 7,
-  prRowsProcessed = 9,
   prCompressBlobMode = 18,  // also record set, which passes it on
-  prIsBatchCommand = 20,
   prQuoteNames = 21,
-  prOutParamsPending = 29,
   prIsStoredProc = 31,
-  prRowsProcessedOnOpen = 32,
   prFieldsAsString = 36,
-  prUseDescribedParams = 40,
   prPrefetchRows = 48,
-  prExecutedIters = 88,
   prCommandTimeout = 89,  // seconds
   prNonBlocking = 92,
-  prBatchIters = 93,
-  prBatchOffset = 94,
 
   // Record set
   prUniDirectional = 10,

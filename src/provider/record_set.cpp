@@ -165,14 +165,7 @@ void TCRRecordSet::Disconnect() {
 }
 
 void TCRRecordSet::ExecCommand(int iters, int offset) {
-  const int arraySize = FCommand->Params.Count() > 0 ? FCommand->Params[0].GetArraySize() : 1;
-  if (iters == 1 && offset == 0 && arraySize <= 1) {
-    FCommand->SetProp(prBatchIters, 1);
-    FCommand->SetProp(prBatchOffset, 0);
-    FCommand->Execute();
-  } else {
-    FCommand->ExecuteBatch(iters, offset);
-  }
+  FCommand->ExecuteRows(iters, offset);
   FFetchBreak = false;
 }
 

@@ -184,14 +184,12 @@ void TUniSQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
 
 void TUniSQL::ReadOutParams() {
   if (!FMapped) return TCustomDASQL::ReadOutParams();
-  Variant pending;
-  if (!Command()->GetProp(prOutParamsPending, pending) || !pending.ToBoolean()) return;
+  if (!Command()->OutParamsPending()) return;
   for (size_t i = 0; i < FParamMap.size(); ++i) {
     TDAParam& param = *FParamMap[i];
     if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
     AssignDescValueToParam(param, Command()->Params[static_cast<int>(i)]);
   }
-  Command()->SetProp(prOutParamsPending, false);
 }
 
 TDAParam* TUniSQL::FindResultParam() const {

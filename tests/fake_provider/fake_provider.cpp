@@ -104,10 +104,10 @@ void TCommand::Prepare() {
   TCRCommand::Prepare();
 }
 
-void TCommand::Execute() {
+void TCommand::Execute(int iters, int offset) {
   Executing = true;
   try {
-    Run();
+    Run(iters, offset);
   } catch (...) {
     Executing = false;
     if (OnAfterExecute) OnAfterExecute(false);
@@ -117,19 +117,18 @@ void TCommand::Execute() {
   if (OnAfterExecute) OnAfterExecute(true);
 }
 
-void TCommand::Run() {
+void TCommand::Run(int iters, int offset) {
   Assert(FConnection != nullptr, "The command has no connection");
   if (!FConnection->GetConnected()) throw Exception(u"Session is not connected");
   TServer& server = TServer::Current();
   TParamDescs& params = FOwnerCommand ? static_cast<TCommand*>(FOwnerCommand)->Params : Params;
-  const bool isBatch = FIters > 1 || FOffset > 0 || FIsBatchCommand;
+  const bool isBatch = iters > 1 || offset > 0 || FOwnerCommand;
   server.Step(u"execute " + GetSQL(), FConnection, Component);
-  for (int row = FOffset; row < FOffset + FIters; ++row) {
+  for (int row = offset; row < offset + iters; ++row) {
     if (isBatch) server.Step(u"row " + GetSQL(), FConnection, Component);
     TRow values;
     for (int i = 0; i < params.Count(); ++i) values.push_back(params[i].GetItemValue(row));
     server.Executed.push_back({GetSQL(), std::move(values)});
-    ++FExecutedIters;
   }
 
   const auto canned = server.Results.find(GetSQL());
@@ -141,12 +140,6 @@ void TCommand::Run() {
   FState = CommandType == ctRows ? csExecuted : csFetched;
   for (const auto& [name, value] : Result.OutParams) params.ParamByName(name).SetValue(value);
   if (!Result.OutParams.empty() && OnReadOutParams) OnReadOutParams();
-}
-
-bool TCommand::GetProp(int propId, Variant& value) {
-  if (propId != prRowsProcessed) return TCRCommand::GetProp(propId, value);
-  value = Result.RowsProcessed;
-  return true;
 }
 
 // --- Record set

@@ -110,10 +110,10 @@ class TCommand : public TCRCommand {
   String CreateProcCall(const String& name, bool needDescribe, bool isQuery) override;
   void Prepare() override;
   bool GetPrepared() const override { return FState >= csPrepared; }
-  void Execute() override;
+  void Execute(int iters = 1, int offset = 0) override;
   TCursorState GetCursorState() const override { return FState; }
   void SetCursorState(TCursorState state) override { FState = state; }
-  bool GetProp(int propId, Variant& value) override;
+  int RowsProcessed() const override { return Result.RowsProcessed; }
 
   TResult Result;      // of the last execution
   size_t NextRow = 0;  // of Result, to be fetched
@@ -123,7 +123,7 @@ class TCommand : public TCRCommand {
   bool NeedBatchTransaction() const override { return true; }
 
  private:
-  void Run();
+  void Run(int iters, int offset);
   TCursorState FState = csInactive;
 };
 

@@ -29,11 +29,7 @@ class OraCommand : public TOracleTest {
     column->ActualFieldNo = position;
     return column;
   }
-  static int Rows(TOCICommand& command) {
-    Variant rows;
-    command.GetProp(prRowsProcessed, rows);
-    return rows.ToInt32();
-  }
+  static int Rows(TOCICommand& command) { return command.RowsProcessed(); }
 };
 
 TEST(SqlLineBreaks, OutsideLiterals) {
