@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/implicit_use.h"
+#include "components/connection.h"
 #include "provider/alerter.h"
 
 namespace tervak {

@@ -1,12 +1,16 @@
 #include "components/connect_dialog.h"
 
-#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "components/connection.h"
+#include "crypto/random.h"
+#include "provider/encryptor.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -67,9 +71,29 @@ std::vector<const TConnectDialogOption*> TCustomConnectDialog::SortedOptions() c
   return options;
 }
 
-// --- The store: lines "Server=", "Username=" of the last login, and "Server 1=", "Server 2="...
+// --- The store: lines "Server=", "Username=" and "Password=" of the last login, and "Server 1=",
+// "Server 2="...
 
 namespace {
+
+using std::filesystem::path;
+
+// A file that nobody else can read, at any moment.
+void WriteOwnFile(const path& file, const std::function<void(const path&)>& write) {
+  std::filesystem::create_directories(file.parent_path());
+  std::string name = file.string() + ".XXXXXX";
+  const int made = mkstemp(name.data());  // with mode 0600
+  if (made < 0) throw Exception(u"Cannot write " + file.u16string());
+  close(made);
+  try {
+    write(name);
+    std::filesystem::rename(name, file);
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove(name, ignored);
+    throw;
+  }
+}
 
 class TLoginStore : public TStrings {
  public:
@@ -79,7 +103,7 @@ class TLoginStore : public TStrings {
     if (config && *config)
       FFile = config;
     else if (home && *home)
-      FFile = std::filesystem::path(home) / ".config";
+      FFile = path(home) / ".config";
     else
       return;  // there is nowhere to remember anything
     FFile /= "tervak/login";
@@ -87,10 +111,28 @@ class TLoginStore : public TStrings {
   }
   void Save() const {
     if (FFile.empty()) return;
+    Quietly([&] { WriteOwnFile(FFile, [&](const path& file) { SaveToFile(file.u16string()); }); });
+  }
+  String Password() const {
+    String password = Value(u"Password");
+    if (password.empty()) return {};
+    const String plain = TCustomDAConnection::DecodePassword(password);  // the form without a key
+    if (SameText(TCustomDAConnection::EncodePassword(plain), password)) return plain;
+    password.clear();
     Quietly([&] {
-      std::filesystem::create_directories(FFile.parent_path());
-      SaveToFile(FFile.u16string());
-      std::filesystem::permissions(FFile, std::filesystem::perms(S_IRUSR | S_IWUSR));
+      Made<TCREncryptor> encryptor;
+      encryptor.SetKey(Key(false));
+      if (const auto value = encryptor.DecryptValue(Value(u"Password"))) password = value->ToString();
+    });
+    return password;
+  }
+  void SetPassword(const String& password) {
+    SetValue(u"Password", {});
+    if (password.empty() || FFile.empty()) return;
+    Quietly([&] {
+      Made<TCREncryptor> encryptor;
+      encryptor.SetKey(Key(true));
+      SetValue(u"Password", encryptor.EncryptValue(password).ToString());
     });
   }
   std::vector<String> Servers() const {
@@ -105,7 +147,22 @@ class TLoginStore : public TStrings {
 
  private:
   static String ServerName(size_t number) { return Format(u"Server %d", number); }
-  std::filesystem::path FFile;
+  Bytes Key(bool make) const {
+    constexpr size_t size = 32;
+    const path file = FFile.string() + ".key";
+    Bytes key(size);
+    if (std::ifstream in(file, std::ios::binary); in.read(reinterpret_cast<char*>(key.data()), size))
+      return key;
+    if (!make) throw Exception(u"There is no key");
+    key = RandomBytes(size);
+    WriteOwnFile(file, [&](const path& name) {
+      std::ofstream out(name, std::ios::binary);
+      if (!out.write(reinterpret_cast<const char*>(key.data()), size).flush())
+        throw Exception(u"Cannot write " + name.u16string());
+    });
+    return key;
+  }
+  path FFile;
 };
 
 }  // namespace
@@ -115,7 +172,9 @@ void TCustomConnectDialog::Restore() {
   const String server = store.Value(u"Server"), username = store.Value(u"Username");
   if (ServerLabel.Visible && !server.empty()) FConnection->SetServer(server);
   if (UsernameLabel.Visible && !username.empty()) FConnection->SetUsername(username);
-  FConnection->SetPassword({});
+  if (!SavePassword) return FConnection->SetPassword({});
+  const String password = PasswordLabel.Visible ? store.Password() : String();
+  if (!password.empty()) FConnection->SetPassword(password);
 }
 
 void TCustomConnectDialog::Save() const {
@@ -123,6 +182,7 @@ void TCustomConnectDialog::Save() const {
   const String& server = FConnection->Server();
   store.SetValue(u"Server", ServerLabel.Visible ? server : String());
   store.SetValue(u"Username", UsernameLabel.Visible ? FConnection->Username() : String());
+  store.SetPassword(SavePassword && PasswordLabel.Visible ? FConnection->Password() : String());
   if (!server.empty()) {
     std::vector<String> servers = store.Servers();
     std::erase_if(servers, [&](const String& old) { return AnsiSameText(old, server); });
@@ -133,8 +193,8 @@ void TCustomConnectDialog::Save() const {
 }
 
 void TCustomConnectDialog::GetServerList(TStrings& list) const {
-  if (!UseServerHistory) {
-    CreateServerEnumerator()->GetServerList(list);
+  if (!UseServerHistory && FConnection) {
+    FConnection->CreateServerEnumerator()->GetServerList(list);
     if (list.Count() > 0) return;
   }
   list.Clear();
@@ -144,17 +204,8 @@ void TCustomConnectDialog::GetServerList(TStrings& list) const {
 // --- Execute
 
 bool TCustomConnectDialog::Execute(TCustomDAConnection& connection) {
-  struct TExecuting {  // connects made meanwhile ask nobody
-    TCustomConnectDialog& Dialog;
-    TCustomDAConnection& Connection;
-    const bool LoginPrompt = std::exchange(Connection.LoginPrompt, false);
-    ~TExecuting() {
-      Connection.LoginPrompt = LoginPrompt;
-      Dialog.FConnection = nullptr;
-    }
-  };
-  FConnection = &connection;
-  const TExecuting executing{*this, connection};
+  const ScopedValue asked(FConnection, &connection);
+  const ScopedValue noPrompt(connection.LoginPrompt, false);  // connects made meanwhile ask nobody
   const String username = connection.Username(), password = connection.Password(),
                server = connection.Server();
   if (StoreLogInfo) Restore();

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/server_enumerator.h"
 #include "runtime/component.h"
+#include "runtime/strings.h"
 
 namespace tervak {
 
@@ -34,7 +34,8 @@ class TConnectDialogOption {
 // application's: ConnectDialogHook shows the captions, puts the answers into the connection, and returns
 // False when the user gives up. It may connect, too, and ask again when that fails.
 //
-// Remembers servers and the last name in $XDG_CONFIG_HOME/tervak/login; never a password.
+// Remembers servers and the last name in $XDG_CONFIG_HOME/tervak/login, and the password only when told to:
+// encrypted, by a key of the user's own in the file login.key beside it. Both files are the user's alone.
 class TCustomConnectDialog : public TComponent {
  public:
   using TComponent::TComponent;
@@ -48,14 +49,15 @@ class TCustomConnectDialog : public TComponent {
   std::vector<const TConnectDialogOption*> SortedOptions() const;  // by their Order
 
   bool StoreLogInfo = true;      // remember and restore
-  bool UseServerHistory = true;  // GetServerList gives the servers connected to before, the latest first
+  bool SavePassword = false;     // together with that
+  bool UseServerHistory = true;  // GetServerList gives the servers connected to before, the latest first, and
+                                 // not those that the provider knows
 
   bool Execute(TCustomDAConnection& connection);
-  void GetServerList(TStrings& list) const;
+  void GetServerList(TStrings& list) const;  // the provider's are only known during Execute
   TCustomDAConnection* Connection() const { return FConnection; }  // during Execute
 
  protected:
-  virtual Own<TCRServerEnumerator> CreateServerEnumerator() const { return New<TCRServerEnumerator>(); }
   // Of the present label set. 0 to 5 are the title, name, password, server and the two buttons; the others,
   // up to 13, are for dialogs with more inputs.
   String GetString(int index) const;

@@ -6,6 +6,7 @@
 #include "components/connect_dialog.h"
 #include "components/dataset.h"
 #include "runtime/hex.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -126,10 +127,6 @@ void TCustomDAConnection::SetConnectDialog(TCustomConnectDialog* dialog) {
   if (FConnectDialog) RemoveFreeNotification(FConnectDialog);
   FConnectDialog = dialog;
   if (dialog) FreeNotification(dialog);
-}
-
-void TCustomDAConnection::CheckInactive() {
-  if (Connected()) DatabaseError(u"Cannot perform this operation on an opened connection", this);
 }
 
 String TCustomDAConnection::EncodePassword(const String& text) {
@@ -263,13 +260,10 @@ void TCustomDAConnection::DoDisconnect() {
     if (FDisconnecting) return;
     FDisconnecting = true;
   }
-  struct TDone {
-    bool& Flag;
-    ~TDone() { Flag = false; }
-  };
   {
-    const TDone done{FDisconnecting};
+    const Finally done([this] { FDisconnecting = false; });
     FConnectCount = 0;
+    FUses.EndAll();
     FShouldShowPrompt = true;
     if (BeforeDisconnect) BeforeDisconnect(*this);
     CloseClients();

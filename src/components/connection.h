@@ -2,7 +2,9 @@
 
 #include "components/connection_options.h"
 #include "components/connection_string.h"
+#include "components/implicit_use.h"
 #include "components/map_rules.h"
+#include "components/server_enumerator.h"
 #include "components/transaction.h"
 #include "provider/connection.h"
 #include "provider/record_set.h"
@@ -117,8 +119,8 @@ class TCustomDAConnection : public TComponent {
   void InternalConnect();  // begins a use; connects when necessary
   void InternalDisconnect();
   int ConnectCount() const { return FConnectCount; }  // 1 for an explicit connect, and the uses
+  const TUses<TCustomDAConnection>& Uses() const { return FUses; }
   bool Disconnecting() const { return FDisconnecting; }
-  void CheckInactive();
 
   virtual TCRConnectionClass GetConnectionClass() const = 0;
   virtual TCRCommandClass GetCommandClass();
@@ -126,11 +128,12 @@ class TCustomDAConnection : public TComponent {
   virtual TCRTransactionClass GetTransactionClass();
   virtual TCRMetaDataClass GetMetaDataClass();
   virtual const TFieldTypeMap& GetFieldTypeMap() { return DefaultFieldTypeMap(); }
+  // Lists the servers that it could connect to.
+  virtual Own<TCRServerEnumerator> CreateServerEnumerator() const { return New<TCRServerEnumerator>(); }
   virtual TSQLMonitorClass GetSQLMonitorClass() const { return &TCustomDASQLMonitor::None; }
   TCustomDASQLMonitor& GetSQLMonitor() const { return GetSQLMonitorClass()(); }
   // With Pooling on, connections come from here; null: the provider has no pools.
   virtual TCRConnectionPoolManager* GetConnectionPoolManager() const { return nullptr; }
-  virtual String GetProviderString() const { return {}; }
   virtual bool IsMultipleTransactionsSupported() const { return false; }
   virtual TDATransaction* GetUsedTransaction() const;
   Own<TCRCommand> CreateICommand() { return GetCommandClass().Make(); }
@@ -161,8 +164,8 @@ class TCustomDAConnection : public TComponent {
    private:
     TCustomDAConnection* FConnection;  // null: nothing was noted
   };
-  bool CanReconnect() const;  // no transaction would be lost
-  void RestoreTransactions();
+  bool CanReconnect() const;           // no transaction would be lost
+  void PrepareRepetition(int number);  // of an operation; the first is 0
 
  protected:
   void AfterConstruction() override;
@@ -236,6 +239,7 @@ class TCustomDAConnection : public TComponent {
   std::vector<TFailOverOperation> FOperations;
   mutable TCriticalSection FLock;  // of the clients and of FDisconnecting
   int FConnectCount = 0;
+  TUses<TCustomDAConnection> FUses{*this};
   bool FShouldShowPrompt = true;  // at the next implicit connect
   bool FDisconnecting = false;
   bool FInProcessDisconnect = false;  // because of a fatal error
@@ -248,84 +252,13 @@ template <class Body>
 void RunWithFailOver(TCustomDAConnection* connection, TConnLostCause cause, bool allowFailOver, bool only,
                      Body&& body) {
   const TCustomDAConnection::Operation operation(connection, cause, allowFailOver);
-  while (true) {
+  for (int repetition = 0;; ++repetition) {
     try {
       return body();
     } catch (const EFailOver& failOver) {
       if (only && failOver.ConnLostCause != cause) throw;
-      if (connection) connection->RestoreTransactions();
+      if (connection) connection->PrepareRepetition(repetition);
     }
-  }
-}
-
-// One use of its connection by a dataset or a statement: given back at the latest when this ends.
-template <class User>
-class TConnectionUse {
- public:
-  TConnectionUse() = default;
-  explicit TConnectionUse(User& user) {
-    user.BeginConnection();
-    FUser = &user;
-  }
-  TConnectionUse(TConnectionUse&& other) noexcept : FUser(std::exchange(other.FUser, nullptr)) {}
-  TConnectionUse& operator=(TConnectionUse&& other) {
-    if (this != &other) {
-      End();
-      FUser = std::exchange(other.FUser, nullptr);
-    }
-    return *this;
-  }
-  ~TConnectionUse() {
-    Quietly([&] { End(); });
-  }
-  void End() {
-    if (User* user = std::exchange(FUser, nullptr)) user->EndConnection();
-  }
-  explicit operator bool() const { return FUser != nullptr; }
-
- private:
-  User* FUser = nullptr;
-};
-
-// How a dataset or a statement begins a use: `prepare` makes its provider object, `setTransaction` binds that
-// to the transaction where the database has several, `attach` does the rest. A step that fails gives all
-// back.
-template <class User, class Prepare, class SetTransaction, class Attach>
-void BeginUse(User& user, TCustomDAConnection& connection, bool implicit, Prepare&& prepare,
-              SetTransaction&& setTransaction, Attach&& attach) {
-  if (implicit)
-    connection.InternalConnect();
-  else
-    connection.Connect();
-  TDATransaction* begun = nullptr;
-  try {
-    prepare();
-    if (connection.IsMultipleTransactionsSupported()) {
-      TDATransaction* const transaction = user.GetUsedTransaction();
-      if (!transaction) DatabaseError(u"Transaction not assigned");
-      if (implicit) {
-        transaction->BeginImplicit();
-        begun = transaction;
-      } else if (!transaction->Active()) {
-        transaction->StartTransaction();
-      }
-      setTransaction(transaction->InternalTransaction());
-    }
-    attach();
-  } catch (...) {
-    if (begun) Quietly([&] { begun->EndImplicit(); });
-    if (implicit) Quietly([&] { connection.InternalDisconnect(); });
-    throw;
-  }
-}
-
-template <class User>
-void EndUse(User& user) {
-  if (TCustomDAConnection* const connection = user.UsedConnection()) {
-    TDATransaction* const transaction =
-        connection->IsMultipleTransactionsSupported() ? user.GetUsedTransaction() : nullptr;
-    if (transaction) transaction->EndImplicit();
-    connection->InternalDisconnect();
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include "components/dataset.h"
 #include "components/metadata_dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -15,8 +16,9 @@ TCustomDASQL& TCustomDAConnection::InternalSQL() {
 }
 
 Variant TCustomDAConnection::ExecuteInternalSQL() {
+  if (TDAParam* const named = FInternalSQL->FindParam(u"Result"); named && named->DataType() == ftUnknown)
+    named->SetDataType(ftString);  // which holds any value
   TDAParam* const result = FInternalSQL->FindResultParam();
-  if (result && result->DataType() == ftUnknown) result->SetDataType(ftString);
   if (result && result->ParamType == ptUnknown) result->ParamType = ptOutput;
   FInternalSQL->Execute();
   return result ? result->Value() : Variant();
@@ -183,12 +185,7 @@ void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dat
         used.Started = true;
       }
       for (TCustomDADataSet* dataSet : cached) {
-        struct TRestore {
-          TCustomDADataSet& DataSet;
-          const bool AutoCommit = DataSet.AutoCommit();
-          ~TRestore() { DataSet.SetAutoCommit(AutoCommit); }
-        };
-        const TRestore restore{*dataSet};
+        const Finally restore([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
         dataSet->SetAutoCommit(false);
         dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
       }

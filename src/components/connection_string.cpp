@@ -43,12 +43,11 @@ bool ReadsAs(const String& written, const String& value) {
 }
 
 String WriteValue(const String& text) {
-  const String value = Trim(text);
-  const String quoted = u'"' + value + u'"';
-  const bool plainFirst = value.find(u'=') == String::npos;
-  if (plainFirst && ReadsAs(value, value)) return value;
-  if (ReadsAs(quoted, value)) return quoted;
-  if (ReadsAs(value, value)) return value;
+  const String quoted = u'"' + text + u'"';
+  const bool plainFirst = text.find(u'=') == String::npos;
+  if (plainFirst && ReadsAs(text, text)) return text;
+  if (ReadsAs(quoted, text)) return quoted;
+  if (ReadsAs(text, text)) return text;
   throw EConnectionStringError(u"The value cannot be written into a connection string");
 }
 

@@ -8,6 +8,31 @@
 
 namespace tervak {
 
+// A row for each setting that the provider knows: how a record set gets it, and how Assign copies it.
+struct TCustomDADataSet::TSetting {
+  template <auto Value, auto Set, int PropId, bool ToCommand = false>
+  static constexpr TSetting Of() {
+    return {[](const TCustomDADataSet& from, TCRRecordSet& to) {
+              const Variant value = from.*Value;
+              ToCommand ? to.GetCommand().SetProp(PropId, value) : to.SetProp(PropId, value);
+            },
+            [](TCustomDADataSet& to, const TCustomDADataSet& from) { (to.*Set)(from.*Value); }};
+  }
+  void (*Push)(const TCustomDADataSet& from, TCRRecordSet& to);
+  void (*Copy)(TCustomDADataSet& to, const TCustomDADataSet& from);
+};
+using D = TCustomDADataSet;
+const D::TSetting D::Settings[] = {
+    TSetting::Of<&D::FUniDirectional, &D::SetUniDirectional, prUniDirectional>(),
+    TSetting::Of<&D::FFetchRows, &D::SetFetchRows, prFetchRows>(),
+    TSetting::Of<&D::FFetchAll, &D::SetFetchAll, prFetchAll>(),
+    TSetting::Of<&D::FReadOnly, &D::SetReadOnly, prReadOnly>(),
+    TSetting::Of<&D::FKeyFields, &D::SetKeyFields, prKeyFields>(),
+    TSetting::Of<&D::FUpdatingTable, &D::SetUpdatingTable, prUpdatingTable>(),
+    TSetting::Of<&D::FAutoCommit, &D::SetAutoCommit, prAutoCommit, true>(),
+    TSetting::Of<&D::FNonBlocking, &D::SetNonBlocking, prNonBlocking, true>(),
+};
+
 // --- Life
 
 Own<TDAMapRules> TCustomDADataSet::MakeDataTypeMap() {
@@ -69,12 +94,9 @@ void TCustomDADataSet::Assign(const TPersistent& source) {
   SetFilterSQL(other->FFilterSQL);
   Macros().Assign(other->FCommand->Macros());
   Params().Assign(other->Params());
+  FCommand->TakeProcCall(*other->FCommand);
   Debug = other->Debug;
-  SetFetchRows(other->FFetchRows);
-  SetUniDirectional(other->FUniDirectional);
-  SetAutoCommit(other->FAutoCommit);
-  SetUpdatingTable(other->FUpdatingTable);
-  SetKeyFields(other->FKeyFields);
+  for (const TSetting& setting : Settings) setting.Copy(*this, *other);
   LockMode = other->LockMode;
   RefreshOptions = other->RefreshOptions;
   DMLRefresh = other->DMLRefresh;
@@ -121,13 +143,6 @@ void TCustomDADataSet::SetData(Own<TData> data) {
   FIRecordSet->SetConnection(connection ? connection->InternalConnection() : nullptr);
   FIRecordSet->SetTransaction(FTransaction ? FTransaction->InternalTransaction() : nullptr);
   FIRecordSet->SetComponent(this);
-  FIRecordSet->SetProp(prUniDirectional, FUniDirectional);
-  FIRecordSet->SetProp(prFetchRows, FFetchRows);
-  FIRecordSet->SetProp(prFetchAll, FFetchAll);
-  FIRecordSet->SetProp(prReadOnly, FReadOnly);
-  FIRecordSet->SetProp(prKeyFields, FKeyFields);
-  FIRecordSet->SetProp(prUpdatingTable, FUpdatingTable);
-  Options.PushAll();
   Encryption.PushAll();
   SmartFetch.Push();
   FIRecordSet->OnAfterExecFetch = [this](bool result) { DoAfterExecFetch(result); };
@@ -140,8 +155,7 @@ void TCustomDADataSet::SetData(Own<TData> data) {
     return static_cast<TDADataSetService&>(CheckDataSetService()).GetDBKeyList(table, {});
   };
   FCommand->SetCommand(FICommand);
-  FICommand->SetProp(prAutoCommit, FAutoCommit);
-  if (FNonBlocking) FICommand->SetProp(prNonBlocking, true);
+  PushSettings();
   FICommand->OnAfterExecute = [this](bool result) { DoAfterExecute(result); };
 }
 
@@ -175,6 +189,7 @@ void TCustomDADataSet::SetConnection(TCustomDAConnection* connection) {
     connection->RegisterClient(*this,
                                [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
     if (FIRecordSet && connection->InternalConnection()) CheckRecordSet();
+    FCommand->RescanMacros();
   }
   if (FIRecordSet) FIRecordSet->SetConnection(connection ? connection->InternalConnection() : nullptr);
   DataEvent(dePropertyChange);
@@ -208,31 +223,36 @@ TDATransaction* TCustomDADataSet::GetUsedUpdateTransaction() const {
   return GetUsedTransaction();
 }
 
-void TCustomDADataSet::BeginConnection(bool implicit) {
-  TCustomDAConnection* const connection = UsedConnection();
-  if (!connection) DatabaseError(u"Connection is not defined");
-  if (connection->Disconnecting() || (!connection->Connected() && !connection->Options.AllowImplicitConnect))
+void TCustomDADataSet::CheckConnectable() const {
+  const TCustomDAConnection* const connection = UsedConnection();
+  if (connection && (connection->Disconnecting() ||
+                     (!connection->Connected() && !connection->Options.AllowImplicitConnect)))
     throw Exception(u"Connection is not connected");
-  BeginUse(
-      *this, *connection, implicit,
-      [this] {
-        CheckRecordSet();
-        CheckDataSetService();
-      },
-      [this](TCRTransaction* transaction) { FIRecordSet->SetTransaction(transaction); },
-      [&] {
-        if (!FConnection && !connection->IsClient(*this)) {
-          connection->RegisterClient(*this,
-                                     [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
-          FIRecordSet->SetConnection(connection->InternalConnection());
-        }
-        ConnectionBegun();
-      });
 }
 
-void TCustomDADataSet::EndConnection() {
-  EndUse(*this);
-  ConnectionEnded();
+TImplicitUse TCustomDADataSet::BeginUse() {
+  CheckConnectable();
+  TImplicitUse use(UsedConnection(), GetUsedTransaction());
+  UseTransaction(use.ProviderTransaction());
+  return use;
+}
+
+void TCustomDADataSet::CheckConnection() {
+  CheckConnectable();
+  UseTransaction(EnsureConnected(UsedConnection(), GetUsedTransaction()));
+}
+
+void TCustomDADataSet::UseTransaction(TCRTransaction* transaction) {
+  CheckRecordSet();
+  CheckDataSetService();
+  if (transaction) FIRecordSet->SetTransaction(transaction);
+  TCustomDAConnection* const connection = UsedConnection();
+  if (!FConnection && !connection->IsClient(*this)) {
+    connection->RegisterClient(*this,
+                               [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
+    FIRecordSet->SetConnection(connection->InternalConnection());
+  }
+  ConnectionBegun();
 }
 
 void TCustomDADataSet::DoConnectionEvent(bool connecting) {
@@ -244,12 +264,14 @@ void TCustomDADataSet::ConnectChange(bool close) {
   if (close) {
     Close();
     UnPrepare();
+    if (IsExecuting()) FICommand->Unprepare();  // it runs in the background
     FieldDefs.Updated = false;
   } else {
     if (FIRecordSet) FIRecordSet->Disconnect();
     FCursorUse.End();
     FPrepareUse.End();
   }
+  if (!FInExecute) FExecuteUse.End();  // what ran in the background has been stopped
   Params().DisconnectParamObjects();
   FCommand->ForgetProcCall();
 }
@@ -267,6 +289,11 @@ void TCustomDADataSet::SetCursor(TCRCursor* cursor) {
 
 // --- Settings
 
+void TCustomDADataSet::PushSettings() {
+  for (const TSetting& setting : Settings) setting.Push(*this, *FIRecordSet);
+  Options.PushAll();
+}
+
 void TCustomDADataSet::SetFetchRows(int value) {
   if (value == FFetchRows) return;
   CheckInactive();
@@ -276,7 +303,7 @@ void TCustomDADataSet::SetFetchRows(int value) {
 }
 
 void TCustomDADataSet::SetFetchAll(bool value) {
-  if (value == FFetchAll) return;
+  if (value == FFetchAll && value == FetchAll()) return;
   if (value) SetUniDirectional(false);
   FFetchAll = value;
   if (!FIRecordSet) return;
@@ -308,7 +335,6 @@ void TCustomDADataSet::SetAutoCommit(bool value) {
 }
 
 void TCustomDADataSet::SetNonBlocking(bool value) {
-  if (value == FNonBlocking) return;
   FNonBlocking = value;
   if (FICommand) FICommand->SetProp(prNonBlocking, value);
 }
@@ -415,6 +441,11 @@ TField* TCustomDADataSet::GetFieldByDesc(const TFieldDesc& desc) {
   return Fields().FieldByNumber(desc.FieldNo);
 }
 
+int TCustomDADataSet::GetFieldNo(const String& name) const {
+  if (!FIRecordSet) throw Exception(Format(u"Field %s not found", name));
+  return FIRecordSet->FieldByName(name)->FieldNo;
+}
+
 bool TCustomDADataSet::GetCanModify() { return Active() && Service() && Service()->IsUpdateAllowed(); }
 
 void TCustomDADataSet::SetStateFieldValue(TDataSetState state, TField& field, const Variant& value) {
@@ -430,10 +461,8 @@ std::unique_ptr<TStream> TCustomDADataSet::CreateBlobStream(TField& field, TBlob
   const TCustomDAConnection* const connection = UsedConnection();
   if (memo && mode != bmWrite && connection && connection->Options.ConvertEOL()) {
     if (TBlob* blob = GetBlob(field)) {
-      const bool rollback = blob->RollbackEnabled();
-      blob->DisableRollback();
+      const RollbackPause pause(*blob);
       blob->AddCR();
-      if (rollback) blob->EnableRollback();
     }
   }
   return TMemDataSet::CreateBlobStream(field, mode);

@@ -71,8 +71,7 @@ class TCustomDADataSet : public TMemDataSet {
   // --- Settings
   int FetchRows() const { return FFetchRows; }  // rows a block, 1 to 65535
   void SetFetchRows(int value);
-  bool FetchAll() const { return GetFetchAll(); }  // at open
-  virtual bool GetFetchAll() const { return FFetchAll; }
+  bool FetchAll() const { return FIRecordSet ? FIRecordSet->FetchesAll() : FFetchAll; }  // at open
   virtual void SetFetchAll(bool value);
   bool UniDirectional() const { return FUniDirectional; }  // only forwards; one block is kept
   void SetUniDirectional(bool value);
@@ -80,7 +79,8 @@ class TCustomDADataSet : public TMemDataSet {
   void SetReadOnly(bool value);
   bool AutoCommit() const { return FAutoCommit; }  // with the connection's
   void SetAutoCommit(bool value);
-  virtual bool GetNonBlocking() const { return FNonBlocking; }
+  // Execute returns before the end, and rows are fetched meanwhile. Who asks for one that has not come waits.
+  bool NonBlocking() const { return FICommand ? FICommand->NonBlocking() : FNonBlocking; }
   virtual void SetNonBlocking(bool value);
   const String& KeyFields() const { return FKeyFields; }
   virtual void SetKeyFields(const String& value);
@@ -164,19 +164,20 @@ class TCustomDADataSet : public TMemDataSet {
   virtual TCRCursor* GetCursor() const { return FICommand ? FICommand->GetCursor() : nullptr; }
   virtual void SetCursor(TCRCursor* cursor);  // the rows come from it
 
-  void BeginConnection(bool implicit = true);
-  void EndConnection();
-  void CheckConnection() { BeginConnection(false); }
+  TImplicitUse BeginUse();  // of the connection and the transaction, with a record set for them
+  void CheckConnection();   // the same without a use
   virtual void ConnectChange(bool close);
   void StatementChanged(bool byApplication, bool keepBaseSQL);  // the text is about to be another one
   void ResetSQL();
   void ScanMacros();
   bool MonitorSuppressed = false;
   TCustomDASQLMonitor& Monitor() const;
+  bool Requerying() const { return FRequerying; }  // the rows that it has do not count any more
 
   String KeyFieldNames();  // ";" between them
   String TableName();      // that changes would go to
   TField* GetFieldByDesc(const TFieldDesc& desc);
+  int GetFieldNo(const String& name) const;  // of the record set's field
   const TFieldTypeMap& GetFieldTypeMap() const override;
   virtual TSQLParserClass GetParserClass() const { return &TSQLParser::Class; }
 
@@ -187,9 +188,7 @@ class TCustomDADataSet : public TMemDataSet {
 
   virtual Own<TCustomDASQL> CreateInternalSQL() { return New<TCustomDASQL>(); }
   TDataSetServiceClass GetDataSetServiceClass() const override;
-  // After a use of the connection began, and after it ended. An error of the first gives the use back.
-  virtual void ConnectionBegun() {}
-  virtual void ConnectionEnded() {}
+  virtual void ConnectionBegun() {}  // an error gives the use back
 
   // Opening: OpenCursor asks the server, InternalOpen makes the fields.
   void OpenCursor(bool infoOnly) override;
@@ -197,8 +196,8 @@ class TCustomDADataSet : public TMemDataSet {
   void InternalOpen() override;
   void InternalClose() override;
   void DoAfterOpen() override;
-  void DoAfterScroll() override;
   virtual void ExecCommand(int iters, int offset);
+  void PushSettings();  // to a record set
   virtual void DoBeforeExecute();
   virtual void DoAfterExecute(bool result);  // of the command
   virtual void DoBeforeFetch(bool& cancel);
@@ -230,17 +229,21 @@ class TCustomDADataSet : public TMemDataSet {
   friend class TDADataSetUpdater;
   friend class TSmartFetch;
   struct TRecordKey;
+  struct TSetting;
+  static const TSetting Settings[];
 
   Own<TDAMapRules> MakeDataTypeMap();
   TDADataSetUpdater& Updater();
   bool BelongsToMaster();
   void TakeStoredRecord(TItemHeader& item);
   void DoConnectionEvent(bool connecting);
+  void CheckConnectable() const;
+  void UseTransaction(TCRTransaction* transaction);
   void PrepareExecution();
   int AskRecordCount();
   void DoAfterExecFetch(bool result);
   void CommitImplicit();
-  void Requery();
+  void Requery(TRecordKey* key = nullptr);  // `key`: takes that of the record before
   TRecordKey GetCurrentKey();
   bool LocateKey(const TRecordKey& key);
 
@@ -254,7 +257,8 @@ class TCustomDADataSet : public TMemDataSet {
   Made<TDAConditions> FConditions{*this};
   std::array<std::unique_ptr<TStrings>, StatementTypeCount> FUpdateSQL;
   TCustomDAUpdateSQL* FUpdateObject = nullptr;
-  TConnectionUse<TCustomDADataSet> FPrepareUse, FCursorUse, FExecuteUse, FEditUse;
+  TImplicitUse FPrepareUse, FCursorUse, FExecuteUse, FEditUse;
+  bool FInExecute = false;  // so an execution that ends now did not run in the background
 
   int FFetchRows = 25;
   bool FFetchAll = false, FUniDirectional = false, FReadOnly = false, FAutoCommit = true,
@@ -264,7 +268,7 @@ class TCustomDADataSet : public TMemDataSet {
   String FKeyFieldsCache, FOpenTableName;
   int FRowsAffected = -1;
   int FRecordCountTotal = 0;  // asked for at open
-  bool FFetchCancelled = false;
+  bool FRequerying = false;
   bool FKeepBaseSQL = false;    // the text is being changed from it
   bool FMonitorLocked = false;  // an execution reports itself
 };

@@ -4,6 +4,7 @@
 #include "components/update_sql.h"
 #include "components/updater.h"
 #include "runtime/format_settings.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -32,16 +33,16 @@ void TCustomDADataSet::SetUpdateObject(TCustomDAUpdateSQL* object) {
 // end.
 
 void TCustomDADataSet::InternalEdit() {
-  TConnectionUse<TCustomDADataSet> use;
-  if (Updater().KeepConnectionOnEdit()) use = TConnectionUse(*this);
+  TImplicitUse use;
+  if (Updater().KeepConnectionOnEdit()) use = BeginUse();
   Updater().PrepareEdit();
   TMemDataSet::InternalEdit();
   FEditUse = std::move(use);
 }
 
 void TCustomDADataSet::InternalInsert() {
-  TConnectionUse<TCustomDADataSet> use;
-  if (Updater().KeepConnectionOnInsert()) use = TConnectionUse(*this);
+  TImplicitUse use;
+  if (Updater().KeepConnectionOnInsert()) use = BeginUse();
   TMemDataSet::InternalInsert();
   FEditUse = std::move(use);
 }
@@ -59,11 +60,10 @@ void TCustomDADataSet::InternalCancel() {
 
 void TCustomDADataSet::InternalPost() {
   if (State() == dsBrowse) return;
+  if (CachedUpdates()) Assert(BelongsToMaster(), "Can not use Master/Detail with CachedUpdates");
   TMemDataSet::InternalPost();
   const auto use = std::move(FEditUse);
-  if (BelongsToMaster()) return;
-  Assert(!CachedUpdates(), "Can not use Master/Detail with CachedUpdates");
-  FIRecordSet->RemoveRecord();
+  if (!BelongsToMaster()) FIRecordSet->RemoveRecord();
 }
 
 // Whether the record that was posted still has the master's values.
@@ -150,12 +150,7 @@ static std::optional<String> LiteralOf(const String& expression, TSQLParserClass
 
 void TCustomDADataSet::SetDefaultExpressionValues() {
   Updater().PrepareAppend();
-  struct TSetting {
-    bool& Flag;
-    explicit TSetting(bool& flag) : Flag(flag) { Flag = true; }
-    ~TSetting() { Flag = false; }
-  };
-  const TSetting setting(FSettingDefaults);
+  const ScopedValue setting(FSettingDefaults, true);
   String expressions;  // the database must be asked for these
   std::vector<TField*> fields;
   for (TField* field : Fields()) {
@@ -172,7 +167,7 @@ void TCustomDADataSet::SetDefaultExpressionValues() {
     }
   }
   if (fields.empty()) return;
-  const TConnectionUse use(*this);
+  const TImplicitUse use = BeginUse();
   TCustomDADataSet& statement = Updater().GetStatement(TStatementType::stCustom);
   statement.Statement().SetSQLText(Service()->SQLGenerator().GenerateSelectValues(expressions), true, true);
   Monitored(

@@ -1,6 +1,7 @@
 // TCustomDADataSet: preparing, opening, fetching and executing.
 #include "components/dataset.h"
 #include "components/updater.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -9,7 +10,7 @@ namespace tervak {
 void TCustomDADataSet::Prepare() {
   SmartFetch.CheckNotEnabled(u"Prepare");
   if (Prepared() || Active()) return;
-  TConnectionUse use(*this);
+  TImplicitUse use = BeginUse();
   if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
   Monitored(
       Monitor(), TMonitorEvent::kPrepare, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
@@ -40,19 +41,19 @@ void TCustomDADataSet::PrepareExecution() {
 }
 
 int TCustomDADataSet::AskRecordCount() {
-  if (GetFetchAll() && !GetNonBlocking()) return 0;
+  if (FetchAll() && !NonBlocking()) return 0;
   return Options.QueryRecCount ? Service()->GetRecCount() : 0;
 }
 
 void TCustomDADataSet::OpenCursor(bool infoOnly) {
   FKeyFieldsCache.clear();
   // The connection stays in use until the dataset is open, and by the cursor until all rows are fetched.
-  const TConnectionUse use(*this);
+  const TImplicitUse use = BeginUse();
   TCustomDAConnection* const connection = UsedConnection();
   RunWithFailOver(connection, clOpen, connection->CanReconnect(), false, [&] {
     if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
     FRecordCountTotal = AskRecordCount();
-    if (!infoOnly) FCursorUse = TConnectionUse(*this);
+    if (!infoOnly) FCursorUse = BeginUse();
     if (!IsQuery() || Prepared()) DoBeforeExecute();
     PrepareExecution();
     try {
@@ -104,20 +105,11 @@ void TCustomDADataSet::InternalClose() {
 
 void TCustomDADataSet::DoBeforeFetch(bool& cancel) {
   if (BeforeFetch) BeforeFetch(*this, cancel);
-  FFetchCancelled = cancel;
 }
 
 void TCustomDADataSet::DoAfterFetch() {
-  if (AfterFetch && (!GetFetchAll() || FICommand->GetCursorState() == csFetched)) AfterFetch(*this);
+  if (AfterFetch && (!FetchAll() || FICommand->GetCursorState() == csFetched)) AfterFetch(*this);
   if (FIRecordSet->IsFetchIdle()) FCursorUse.End();
-}
-
-void TCustomDADataSet::DoAfterScroll() {
-  if (std::exchange(FFetchCancelled, false)) {
-    UpdateCursorPos();
-    Resync();
-  }
-  TMemDataSet::DoAfterScroll();
 }
 
 bool TCustomDADataSet::IsQuery() const { return FIRecordSet && FIRecordSet->RowsReturn(); }
@@ -144,7 +136,8 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
   SmartFetch.CheckNotEnabled(u"Execute");
   if (IsExecuting()) return;
   // Ends here, or in DoAfterExecute when the command runs on in the background.
-  FExecuteUse = TConnectionUse(*this);
+  FExecuteUse = BeginUse();
+  const ScopedValue inExecute(FInExecute, true);
   try {
     Close();
     RunWithFailOver(UsedConnection(), clExecute, true, true, [&] {
@@ -157,12 +150,7 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
       Monitored(
           Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
           [&] {
-            struct TLocked {
-              bool& Flag;
-              const bool Saved = std::exchange(Flag, true);
-              ~TLocked() { Flag = Saved; }
-            };
-            const TLocked locked{FMonitorLocked};
+            const ScopedValue locked(FMonitorLocked, true);
             ExecCommand(iters, offset);
             if (IsQuery() && !IsExecuting()) Open();
           });
@@ -171,7 +159,7 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
     if (!IsExecuting()) Quietly([&] { FExecuteUse.End(); });
     throw;
   }
-  if (!IsExecuting()) FExecuteUse.End();
+  if (!IsExecuting() || Active()) FExecuteUse.End();  // an open dataset has a use of its own
 }
 
 void TCustomDADataSet::DoBeforeExecute() {
@@ -191,13 +179,14 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
     FRowsAffected = FICommand->RowsProcessed();
   }
   if (!query) CommitImplicit();
-  if (GetNonBlocking()) FExecuteUse.End();
+  if (!FInExecute) FExecuteUse.End();
   // A query is done when its first rows are there.
   if (AfterExecute && !(query && result)) AfterExecute(*this, result);
 }
 
 void TCustomDADataSet::DoAfterExecFetch(bool result) {
   if (result) FCommand->ReadOutParams();
+  if (!FInExecute) FExecuteUse.End();
   if (AfterExecute) AfterExecute(*this, result);
 }
 

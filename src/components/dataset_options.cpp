@@ -1,81 +1,107 @@
 #include "components/dataset_options.h"
 
+#include <variant>
+
 #include "components/dataset.h"
 
 namespace tervak {
 
-// The switches that the provider knows. Most change what a record looks like, so the dataset must be closed.
-struct TDADataSetOptions::TPushed {
-  bool TDADataSetOptions::*Option;
-  int PropId;
-  bool ToCommand;
-  bool NeedsClosed;
-  bool ChangesFields;  // the field definitions are outdated
-};
-const TDADataSetOptions::TPushed TDADataSetOptions::Pushed[] = {
-    {&TDADataSetOptions::FSetFieldsReadOnly, prSetFieldsReadOnly, false, false, false},
-    {&TDADataSetOptions::FLongStrings, prLongStrings, false, true, true},
-    {&TDADataSetOptions::FFlatBuffers, prFlatBuffers, false, true, false},
-    {&TDADataSetOptions::FQuoteNames, prQuoteNames, true, false, false},
-    {&TDADataSetOptions::FFullRefresh, prFullRefresh, false, false, false},
-    {&TDADataSetOptions::FDefaultValues, prDefaultValues, false, true, false},
-    {&TDADataSetOptions::FExtendedFieldsInfo, prExtendedFieldsInfo, false, true, false},
-    {&TDADataSetOptions::FEnableBCD, prEnableBCD, true, true, false},
-    {&TDADataSetOptions::FEnableFMTBCD, prEnableFMTBCD, true, true, false},
-    {&TDADataSetOptions::FInsertAllSetFields, prInsertAllSetFields, false, true, false},
+using O = TDADataSetOptions;
+
+// A row for each option: who else gets its value, and what a change asks for.
+struct TDADataSetOptions::TRow {
+  std::variant<bool O::*, int O::*, TCompressBlobMode O::*, TFieldOrigins O::*> Option;
+  void (*Push)(TCRRecordSet& recordSet, const Variant& value) = nullptr;
+  int Needs = 0;
+  void (*Changed)(TCustomDADataSet& dataSet) = nullptr;
 };
 
-void TDADataSetOptions::Push(int propId, bool toCommand, const Variant& value) {
-  if (!FDataSet.RecordSet()) return;
-  if (toCommand)
-    FDataSet.Command()->SetProp(propId, value);
+namespace {
+
+enum { nClosed = 1, nNewFields = 2 };  // the dataset is closed; its field definitions are outdated
+
+template <int PropId>
+void ToStore(TCRRecordSet& recordSet, const Variant& value) {
+  recordSet.SetProp(PropId, value);
+}
+template <int PropId>
+void ToCommand(TCRRecordSet& recordSet, const Variant& value) {
+  recordSet.GetCommand().SetProp(PropId, value);
+}
+
+template <class T>
+Variant ToVariant(T value) {
+  if constexpr (std::is_enum_v<T>)
+    return int{value};
   else
-    FDataSet.RecordSet()->SetProp(propId, value);
+    return value;
 }
 
-void TDADataSetOptions::Set(bool TDADataSetOptions::*option, bool value) {
+}  // namespace
+
+const O::TRow O::Rows[] = {
+    {&O::FSetFieldsReadOnly, ToStore<prSetFieldsReadOnly>},
+    {&O::FLongStrings, ToStore<prLongStrings>, nClosed | nNewFields},
+    {&O::FFlatBuffers, ToStore<prFlatBuffers>, nClosed},
+    {&O::FFullRefresh, ToStore<prFullRefresh>},
+    {&O::FDefaultValues, ToStore<prDefaultValues>, nClosed},
+    {&O::FExtendedFieldsInfo, ToStore<prExtendedFieldsInfo>, nClosed},
+    {&O::FInsertAllSetFields, ToStore<prInsertAllSetFields>, nClosed},
+    {&O::FFieldOrigins, ToStore<prFieldOrigins>, nClosed},
+    {&O::FCompressBlobMode, ToStore<prCompressBlobMode>, nClosed | nNewFields},
+    {&O::FEnableBCD, ToCommand<prEnableBCD>, nClosed},
+    {&O::FEnableFMTBCD, ToCommand<prEnableFMTBCD>, nClosed},
+    {&O::FTrimFixedChar, [](TCRRecordSet& r, const Variant& v) { r.SetTrimFixedChar(v.ToBoolean()); }},
+    {&O::FTrimVarChar, [](TCRRecordSet& r, const Variant& v) { r.SetTrimVarChar(v.ToBoolean()); }},
+    {&O::FSetEmptyStrToNull, [](TCRRecordSet& r, const Variant& v) { r.SetEmptyStrToNull = v.ToBoolean(); }},
+    {&O::FQuoteNames, ToCommand<prQuoteNames>, 0, [](TCustomDADataSet& d) { d.RefreshDetail(); }},
+    {&O::FAutoPrepare, nullptr, 0, [](TCustomDADataSet& d) { d.UnPrepare(); }},
+    {&O::FLocalMasterDetail, nullptr, nClosed,
+     [](TCustomDADataSet& d) {
+       d.SetLocalMDFilter();
+       d.ResetSQL();  // the link leaves the statement, or enters it
+     }},
+    {&O::FMasterFieldsNullable, nullptr, 0,
+     [](TCustomDADataSet& d) {
+       if (d.HasLocalMDFields() && !d.Options.FLocalMasterDetail) d.RefreshDetail();  // another condition
+     }},
+    {&O::QueryRecCount},
+    {&O::StrictUpdate},
+    {&O::ReturnParams},
+    {&O::UpdateAllFields},
+    {&O::PrepareUpdateSQL},
+    {&O::UpdateBatchSize},
+};
+
+template <class T>
+void TDADataSetOptions::Set(T O::*option, T value) {
   if (this->*option == value) return;
-  for (const TPushed& pushed : Pushed) {
-    if (pushed.Option != option) continue;
-    if (pushed.NeedsClosed) FDataSet.CheckInactive();
-    Push(pushed.PropId, pushed.ToCommand, value);
-    if (pushed.ChangesFields) FDataSet.FieldDefs.Updated = false;
+  for (const TRow& row : Rows) {
+    if (const auto* own = std::get_if<T O::*>(&row.Option); !own || *own != option) continue;
+    if (row.Needs & nClosed) FDataSet.CheckInactive();
+    this->*option = value;
+    if (row.Push && FDataSet.RecordSet()) row.Push(*FDataSet.RecordSet(), ToVariant(value));
+    if (row.Needs & nNewFields) FDataSet.FieldDefs.Updated = false;
+    if (row.Changed) row.Changed(FDataSet);
   }
-  this->*option = value;
 }
+template void TDADataSetOptions::Set(bool O::*, bool);
+template void TDADataSetOptions::Set(TCompressBlobMode O::*, TCompressBlobMode);
+template void TDADataSetOptions::Set(TFieldOrigins O::*, TFieldOrigins);
 
 void TDADataSetOptions::PushAll() {
-  for (const TPushed& pushed : Pushed) Push(pushed.PropId, pushed.ToCommand, this->*pushed.Option);
-  TCRRecordSet& recordSet = *FDataSet.RecordSet();
-  recordSet.SetProp(prCompressBlobMode, int{FCompressBlobMode});
-  recordSet.SetProp(prFieldOrigins, int{FFieldOrigins});
-  recordSet.SetTrimFixedChar(FTrimFixedChar);
-  recordSet.SetTrimVarChar(FTrimVarChar);
-  recordSet.SetEmptyStrToNull = FSetEmptyStrToNull;
+  for (const TRow& row : Rows)
+    if (row.Push)
+      std::visit([&](auto option) { row.Push(*FDataSet.RecordSet(), ToVariant(this->*option)); }, row.Option);
 }
 
 TDADataSetOptions& TDADataSetOptions::operator=(const TDADataSetOptions& other) {
   if (this == &other) return *this;
-  for (const TPushed& pushed : Pushed) Set(pushed.Option, other.*pushed.Option);
+  for (const TRow& row : Rows) std::visit([&](auto option) { Set(option, other.*option); }, row.Option);
   SetRequiredFields(other.RequiredFields());
   SetNumberRange(other.NumberRange());
   SetCacheCalcFields(other.CacheCalcFields());
   SetDetailDelay(other.DetailDelay());
-  SetAutoPrepare(other.FAutoPrepare);
-  SetTrimFixedChar(other.FTrimFixedChar);
-  SetTrimVarChar(other.FTrimVarChar);
-  SetSetEmptyStrToNull(other.FSetEmptyStrToNull);
-  SetCompressBlobMode(other.FCompressBlobMode);
-  SetLocalMasterDetail(other.FLocalMasterDetail);
-  SetFieldOrigins(other.FFieldOrigins);
-  FMasterFieldsNullable = other.FMasterFieldsNullable;
-  QueryRecCount = other.QueryRecCount;
-  StrictUpdate = other.StrictUpdate;
-  ReturnParams = other.ReturnParams;
-  RemoveOnRefresh = other.RemoveOnRefresh;
-  UpdateAllFields = other.UpdateAllFields;
-  PrepareUpdateSQL = other.PrepareUpdateSQL;
-  UpdateBatchSize = other.UpdateBatchSize;
   return *this;
 }
 
@@ -100,63 +126,5 @@ void TDADataSetOptions::SetCacheCalcFields(bool value) {
 
 int TDADataSetOptions::DetailDelay() const { return FDataSet.DetailDelay(); }
 void TDADataSetOptions::SetDetailDelay(int ms) { FDataSet.SetDetailDelay(ms); }
-
-// --- Those with further effects
-
-void TDADataSetOptions::SetAutoPrepare(bool value) {
-  if (value == FAutoPrepare) return;
-  FDataSet.UnPrepare();
-  FAutoPrepare = value;
-}
-
-void TDADataSetOptions::SetTrimFixedChar(bool value) {
-  FTrimFixedChar = value;
-  if (FDataSet.RecordSet()) FDataSet.RecordSet()->SetTrimFixedChar(value);
-}
-
-void TDADataSetOptions::SetTrimVarChar(bool value) {
-  FTrimVarChar = value;
-  if (FDataSet.RecordSet()) FDataSet.RecordSet()->SetTrimVarChar(value);
-}
-
-void TDADataSetOptions::SetSetEmptyStrToNull(bool value) {
-  FSetEmptyStrToNull = value;
-  if (FDataSet.RecordSet()) FDataSet.RecordSet()->SetEmptyStrToNull = value;
-}
-
-void TDADataSetOptions::SetQuoteNames(bool value) {
-  if (value == FQuoteNames) return;
-  Set(&TDADataSetOptions::FQuoteNames, value);
-  FDataSet.RefreshDetail();
-}
-
-void TDADataSetOptions::SetCompressBlobMode(TCompressBlobMode value) {
-  if (value == FCompressBlobMode) return;
-  FDataSet.CheckInactive();
-  Push(prCompressBlobMode, false, int{value});
-  FCompressBlobMode = value;
-  FDataSet.FieldDefs.Updated = false;
-}
-
-void TDADataSetOptions::SetLocalMasterDetail(bool value) {
-  if (value == FLocalMasterDetail) return;
-  FDataSet.CheckInactive();
-  FLocalMasterDetail = value;
-  FDataSet.SetLocalMDFilter();
-  FDataSet.ResetSQL();  // the link leaves the statement, or enters it
-}
-
-void TDADataSetOptions::SetFieldOrigins(TFieldOrigins value) {
-  if (value == FFieldOrigins) return;
-  FDataSet.CheckInactive();
-  Push(prFieldOrigins, false, int{value});
-  FFieldOrigins = value;
-}
-
-void TDADataSetOptions::SetMasterFieldsNullable(bool value) {
-  if (value == FMasterFieldsNullable) return;
-  FMasterFieldsNullable = value;
-  if (FDataSet.HasLocalMDFields() && !FLocalMasterDetail) FDataSet.RefreshDetail();  // another condition
-}
 
 }  // namespace tervak

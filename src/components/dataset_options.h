@@ -23,27 +23,27 @@ class TDADataSetOptions {
   int DetailDelay() const;
   void SetDetailDelay(int ms);
   bool AutoPrepare() const { return FAutoPrepare; }  // statements are prepared before they run
-  void SetAutoPrepare(bool value);
+  void SetAutoPrepare(bool value) { Set(&TDADataSetOptions::FAutoPrepare, value); }
   bool TrimFixedChar() const { return FTrimFixedChar; }
-  void SetTrimFixedChar(bool value);
+  void SetTrimFixedChar(bool value) { Set(&TDADataSetOptions::FTrimFixedChar, value); }
   bool TrimVarChar() const { return FTrimVarChar; }
-  void SetTrimVarChar(bool value);
+  void SetTrimVarChar(bool value) { Set(&TDADataSetOptions::FTrimVarChar, value); }
   bool SetEmptyStrToNull() const { return FSetEmptyStrToNull; }
-  void SetSetEmptyStrToNull(bool value);
+  void SetSetEmptyStrToNull(bool value) { Set(&TDADataSetOptions::FSetEmptyStrToNull, value); }
   bool LongStrings() const { return FLongStrings; }  // texts of up to the database's length are no memos
   void SetLongStrings(bool value) { Set(&TDADataSetOptions::FLongStrings, value); }
   bool FlatBuffers() const { return FFlatBuffers; }  // short texts lie in the records
   void SetFlatBuffers(bool value) { Set(&TDADataSetOptions::FFlatBuffers, value); }
   bool QuoteNames() const { return FQuoteNames; }  // in generated SQL
-  void SetQuoteNames(bool value);
+  void SetQuoteNames(bool value) { Set(&TDADataSetOptions::FQuoteNames, value); }
   TCompressBlobMode CompressBlobMode() const { return FCompressBlobMode; }
-  void SetCompressBlobMode(TCompressBlobMode value);
+  void SetCompressBlobMode(TCompressBlobMode value) { Set(&TDADataSetOptions::FCompressBlobMode, value); }
   bool FullRefresh() const { return FFullRefresh; }
   void SetFullRefresh(bool value) { Set(&TDADataSetOptions::FFullRefresh, value); }
   bool LocalMasterDetail() const { return FLocalMasterDetail; }  // details are filtered, not queried
-  void SetLocalMasterDetail(bool value);
+  void SetLocalMasterDetail(bool value) { Set(&TDADataSetOptions::FLocalMasterDetail, value); }
   TFieldOrigins FieldOrigins() const { return FFieldOrigins; }  // what Origin of a field names
-  void SetFieldOrigins(TFieldOrigins value);
+  void SetFieldOrigins(TFieldOrigins value) { Set(&TDADataSetOptions::FFieldOrigins, value); }
   bool DefaultValues() const { return FDefaultValues; }  // fields get the defaults of their columns
   void SetDefaultValues(bool value) { Set(&TDADataSetOptions::FDefaultValues, value); }
   bool ExtendedFieldsInfo() const { return FExtendedFieldsInfo; }
@@ -53,23 +53,22 @@ class TDADataSetOptions {
   bool EnableFMTBCD() const { return FEnableFMTBCD; }
   void SetEnableFMTBCD(bool value) { Set(&TDADataSetOptions::FEnableFMTBCD, value); }
   bool MasterFieldsNullable() const { return FMasterFieldsNullable; }  // a null matches nulls
-  void SetMasterFieldsNullable(bool value);
+  void SetMasterFieldsNullable(bool value) { Set(&TDADataSetOptions::FMasterFieldsNullable, value); }
   bool InsertAllSetFields() const { return FInsertAllSetFields; }
   void SetInsertAllSetFields(bool value) { Set(&TDADataSetOptions::FInsertAllSetFields, value); }
 
   bool QueryRecCount = false;  // the number of rows is asked for at open
   // For the statements that write changes.
-  bool StrictUpdate = true, ReturnParams = false, RemoveOnRefresh = true, UpdateAllFields = false,
-       PrepareUpdateSQL = false;
+  bool StrictUpdate = true, ReturnParams = false, UpdateAllFields = false, PrepareUpdateSQL = false;
   int UpdateBatchSize = 1;
 
   void PushAll();  // to a new record store
 
  private:
-  struct TPushed;
-  static const TPushed Pushed[];
-  void Set(bool TDADataSetOptions::*option, bool value);
-  void Push(int propId, bool toCommand, const Variant& value);
+  struct TRow;
+  static const TRow Rows[];
+  template <class T>
+  void Set(T TDADataSetOptions::*option, T value);
 
   TCustomDADataSet& FDataSet;
   bool FSetFieldsReadOnly = true, FAutoPrepare = false, FTrimFixedChar = true, FTrimVarChar = false,

@@ -4,6 +4,7 @@
 #include "common/sql_text.h"
 #include "common/variant_equal.h"
 #include "components/dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -35,12 +36,7 @@ void TCustomDADataSet::AppendWhere(const String& condition) {
   const String changed = AddWhereCondition(sql, condition);
   if (changed == sql) return;
   const String base = FBaseSQL.empty() ? SQL().Text() : FBaseSQL;
-  struct TKeep {
-    bool& Flag;
-    const bool Saved = std::exchange(Flag, true);
-    ~TKeep() { Flag = Saved; }
-  };
-  const TKeep keep{FKeepBaseSQL};
+  const ScopedValue keep(FKeepBaseSQL, true);
   SetSQL(changed);
   FBaseSQL = base;
 }
@@ -214,14 +210,24 @@ void TCustomDADataSet::DataReopen() {
   }
 }
 
+struct TCustomDADataSet::TRecordKey {  // of a record, to find it again
+  std::vector<String> Names;
+  Variant::Array Values;
+};
+
 // Executes the statement again and fills the store anew. When that fails the dataset is closed.
-void TCustomDADataSet::Requery() {
-  const TConnectionUse use(*this);
+void TCustomDADataSet::Requery(TRecordKey* key) {
+  const TImplicitUse use = BeginUse();
   TCustomDAConnection* const connection = UsedConnection();
+  const ScopedValue requerying(FRequerying, true);
   try {
+    bool repeated = false;
     RunWithFailOver(connection, clRefresh, connection->CanReconnect(), false, [&] {
+      if (std::exchange(repeated, true)) FIRecordSet->Disconnect();  // what it had is gone with the session
+      if (key) *key = GetCurrentKey();  // this may ask the server, too
+      key = nullptr;
       FRecordCountTotal = AskRecordCount();
-      FCursorUse = TConnectionUse(*this);
+      FCursorUse = BeginUse();
       DoBeforeExecute();
       FCommand->WriteParams(true);
       Monitored(
@@ -234,11 +240,6 @@ void TCustomDADataSet::Requery() {
   }
   FRowsAffected = -1;
 }
-
-struct TCustomDADataSet::TRecordKey {  // of a record, to find it again
-  std::vector<String> Names;
-  Variant::Array Values;
-};
 
 TCustomDADataSet::TRecordKey TCustomDADataSet::GetCurrentKey() {
   TRecordKey key;
@@ -265,8 +266,8 @@ bool TCustomDADataSet::LocateKey(const TRecordKey& key) {
 }
 
 void TCustomDADataSet::InternalRefresh() {
-  const TRecordKey key = GetCurrentKey();
-  Requery();
+  TRecordKey key;
+  Requery(&key);
   if (!Active()) return;
   ClearBuffers();
   if (FUniDirectional || !LocateKey(key)) InternalFirst();

@@ -89,7 +89,7 @@ void TCustomDAConnection::EncryptTable(const String& tableName, TCREncryptor& en
   const Own<TCustomDADataSet> table = CreateDataSet();
   table->Encryption.SetEncryptor(&encryptor);
   table->Encryption.SetFields(fields);
-  const TConnectionUse use(*table);
+  const TImplicitUse use = table->BeginUse();
   table->SetSQL(table->Service()->SQLGenerator().GenerateTableSQL(tableName, {}));
   table->Open();
   table->Encryption.EncryptData(true);

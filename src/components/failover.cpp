@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "components/dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -23,7 +24,9 @@ bool TCustomDAConnection::CanReconnect() const {
                       [](const TDATransaction* transaction) { return transaction->Active(); });
 }
 
-void TCustomDAConnection::RestoreTransactions() {
+void TCustomDAConnection::PrepareRepetition(int number) {
+  // The operation itself may be what costs the connection.
+  if (number > 0) std::this_thread::sleep_for(std::chrono::seconds(1));
   const std::vector<TDATransaction*> transactions = FTransactions;
   for (TDATransaction* transaction : transactions) transaction->RestoreAfterLoss();
 }
@@ -50,7 +53,8 @@ TConnLostCause TCustomDAConnection::GetConnLostCause() const {
 bool TCustomDAConnection::BlocksReconnect(TComponent* component, TConnLostCause cause) const {
   bool blocks = false;
   ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
-    const bool repeated = &dataSet == component && (cause == clOpen || cause == clRefresh);
+    const bool repeated =
+        dataSet.Requerying() || (&dataSet == component && (cause == clOpen || cause == clRefresh));
     blocks |= dataSet.Prepared() || (dataSet.Active() && !dataSet.FetchAll() && !dataSet.IsAllFetched() &&
                                      cause != clTransStart && !repeated);
   });
@@ -62,12 +66,7 @@ bool TCustomDAConnection::BlocksReconnect(TComponent* component, TConnLostCause 
 
 void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute,
                                       int attempt, TConnLostCause& cause) {
-  struct TInHandler {
-    bool& Flag;
-    const bool Saved = std::exchange(Flag, true);
-    ~TInHandler() { Flag = Saved; }
-  };
-  const TInHandler inHandler{FInErrorHandler};
+  const ScopedValue inHandler(FInErrorHandler, true);
   const bool fatal = error.IsFatalError();
   const bool repeats = Options.LocalFailover;
   cause = clUnknown;
@@ -101,9 +100,8 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
   const std::vector<TDATransaction*> transactions = FTransactions;
   for (TDATransaction* transaction : transactions) transaction->CloseOnLoss();
   if (reconnect || FInProcessDisconnect) return;
-  FInProcessDisconnect = true;
+  const ScopedValue disconnecting(FInProcessDisconnect, true);
   Quietly([&] { Disconnect(); });
-  FInProcessDisconnect = false;
 }
 
 }  // namespace tervak

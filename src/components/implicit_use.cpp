@@ -1,38 +1,78 @@
 #include "components/implicit_use.h"
 
+#include "components/connection.h"
 #include "runtime/dataset.h"
 
 namespace tervak {
+
+// Null when the database has only one at a time.
+static TDATransaction* TransactionOf(TCustomDAConnection& connection, TDATransaction* wanted) {
+  if (!connection.IsMultipleTransactionsSupported()) return nullptr;
+  TDATransaction* const transaction = wanted ? wanted : connection.GetUsedTransaction();
+  if (!transaction) DatabaseError(u"Transaction not assigned");
+  return transaction;
+}
 
 TImplicitUse::TImplicitUse(TCustomDAConnection* connection, TDATransaction* transaction,
                            bool withTransaction) {
   if (!connection) DatabaseError(u"Connection is not defined");
   connection->InternalConnect();
-  FConnection = connection;
-  if (!withTransaction || !connection->IsMultipleTransactionsSupported()) return;
+  FConnection = connection->Uses().Begin();
+  if (!withTransaction) return;
   try {
-    if (!transaction) transaction = connection->GetUsedTransaction();
-    if (!transaction) DatabaseError(u"Transaction not assigned");
-    transaction->BeginImplicit();
+    if (TDATransaction* used = TransactionOf(*connection, transaction)) {
+      used->BeginImplicit();
+      FTransaction = used->Uses().Begin();
+    }
   } catch (...) {
     Quietly([&] { End(); });
     throw;
   }
-  FTransaction = transaction;
+}
+
+TImplicitUse& TImplicitUse::operator=(TImplicitUse&& other) {
+  if (this == &other) return *this;
+  End();
+  FConnection = std::move(other.FConnection);
+  FTransaction = std::move(other.FTransaction);
+  return *this;
+}
+
+TImplicitUse::~TImplicitUse() {
+  Quietly([&] { End(); });
 }
 
 void TImplicitUse::End() {
-  TCustomDAConnection* const connection = std::exchange(FConnection, nullptr);
-  if (!connection) return;
-  if (TDATransaction* transaction = std::exchange(FTransaction, nullptr)) {
-    try {
-      transaction->EndImplicit();
-    } catch (...) {
-      Quietly([&] { connection->InternalDisconnect(); });
-      throw;
-    }
+  const auto connection = std::move(FConnection);
+  const auto transaction = std::move(FTransaction);
+  const auto disconnect = [&] {
+    if (connection && *connection) (*connection)->InternalDisconnect();
+  };
+  try {
+    if (transaction && *transaction) (*transaction)->EndImplicit();
+  } catch (...) {
+    Quietly(disconnect);
+    throw;
   }
-  connection->InternalDisconnect();
+  disconnect();
+}
+
+TCRTransaction* TImplicitUse::ProviderTransaction() const {
+  return FTransaction && *FTransaction ? (*FTransaction)->InternalTransaction() : nullptr;
+}
+
+void TImplicitUse::Commit(bool autoCommit) {
+  if (FTransaction && *FTransaction)
+    (*FTransaction)->CommitImplicit(autoCommit && Connection() && Connection()->AutoCommit());
+}
+
+TCRTransaction* EnsureConnected(TCustomDAConnection* connection, TDATransaction* transaction) {
+  if (!connection) DatabaseError(u"Connection is not defined");
+  connection->Connect();
+  TDATransaction* const used = TransactionOf(*connection, transaction);
+  if (!used) return nullptr;
+  if (!used->Active()) used->StartTransaction();
+  return used->InternalTransaction();
 }
 
 }  // namespace tervak

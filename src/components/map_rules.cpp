@@ -4,7 +4,10 @@ namespace tervak {
 
 void TDAMapRule::AssignTo(TPersistent& target) const {
   TMapRule::AssignTo(target);
-  if (auto* rule = dynamic_cast<TDAMapRule*>(&target)) rule->FieldType = FieldType;
+  auto* const rule = dynamic_cast<TDAMapRule*>(&target);
+  if (!rule) return;
+  rule->FieldType = FieldType;
+  rule->Changed();
 }
 
 TDAMapRules::TDAMapRules(std::function<const TFieldTypeMap&()> fieldTypeMap,

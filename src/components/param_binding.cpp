@@ -24,10 +24,8 @@ bool IsInput(TParamType type) { return type == ptUnknown || type == ptInput || t
 void ConvertLineEnds(TSharedObject* object, void (TBlob::*convert)()) {
   auto* blob = dynamic_cast<TBlob*>(object);
   if (!blob) return;
-  const bool rollback = blob->RollbackEnabled();
-  blob->DisableRollback();
+  const RollbackPause pause(*blob);
   (blob->*convert)();
-  if (rollback) blob->EnableRollback();
 }
 
 // The description of a name; the one at `hint` is tried first.
@@ -66,9 +64,21 @@ void TCustomDASQL::WriteParams(bool withValues) {
     if (!info.ParamRef && !info.ParamName.empty()) info.ParamRef = descs.FindParam(info.ParamName);
 }
 
+// A value that is to come back needs room. Text holds what a parameter without a type may get.
+TFieldType TCustomDASQL::BoundType(const TParamDesc& desc, const TDAParam& param) const {
+  if (param.DataType() != ftUnknown || param.ParamType == ptInput) return param.DataType();
+  if (param.ParamType == ptUnknown) {
+    if (FCommand->SQLType == stUndetected) FCommand->ParseSQLType();
+    const uint8_t sqlType = FCommand->SQLType;
+    const bool returns = sqlType != stSelect && sqlType != stSelectWithoutFrom && sqlType != stDelete;
+    if (!returns || !desc.CanBeOutput || !UnknownParamsAreOutput()) return ftUnknown;
+  }
+  return ftString;
+}
+
 void TCustomDASQL::AssignParamToDesc(TParamDesc& desc, TDAParam& param) {
   if (desc.GetName() != param.Name) desc.SetName(param.Name);
-  desc.SetDataType(GetFieldTypeMap().GetDataType(param.DataType(), param.SubDataType));
+  desc.SetDataType(GetFieldTypeMap().GetDataType(BoundType(desc, param), param.SubDataType));
   desc.SetSubDataType(param.SubDataType);
   desc.SetNational(param.National);
   if (param.Encryptor || desc.GetEncryptor()) desc.SetEncryptor(param.Encryptor);
@@ -81,7 +91,7 @@ void TCustomDASQL::AssignParamToDesc(TParamDesc& desc, TDAParam& param) {
 }
 
 int TCustomDASQL::GetParamSize(TParamDesc& desc, TDAParam& param) {
-  if (param.Size != 0 || !HasSize(param.DataType())) return param.Size;
+  if (param.Size != 0 || !HasSize(BoundType(desc, param))) return param.Size;
   int size = 0;
   const bool inputOnly =
       param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput());
@@ -191,6 +201,16 @@ class TUpdateBracket {
 };
 
 }  // namespace
+
+String TCustomDASQL::DescribeParams(const String& text, TDAParams& params) {
+  CheckCommand();
+  if (!FCommand) DatabaseError(u"Connection is not defined");
+  const Own<TCRCommand> command = UsedConnection()->CreateICommand();  // its own keeps its parameters
+  command->SetConnection(FCommand->GetConnection());
+  const String sent = command->ParseSQL(text, &command->Params);
+  FillParamsFromDescs(params, command->Params);
+  return sent;
+}
 
 void TCustomDASQL::FillParamsFromDescs(TDAParams& params, TParamDescs& descs) {
   const TUpdateBracket bracket(params);

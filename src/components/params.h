@@ -105,6 +105,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   bool IsBlob() const { return IsBlobDataType(FDataType); }
   bool IsObject() const { return IsObjectDataType(FDataType); }
   TSharedObject* GetParamObject();  // makes it for an object type; else null
+  TSharedObject* PresentObject() const { return FParamObject.Get(); }
   void SetParamObject(TSharedObject* object);
   void SetObjectNull(bool isNull);  // of an object that is no blob
   virtual TBlob* AsBlobObject();    // a parameter without a type becomes ftBlob; null when it is no blob

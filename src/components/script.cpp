@@ -95,24 +95,19 @@ TDAStatements& TDAScript::GetStatements() {
 // What a running script keeps in use. A handler may end either.
 struct TDAScript::TRun {
   TRun(TDAScript& script, TCustomDAConnection& connection) : Script(script), DataSet(script.FDataSet) {
-    if (!script.NoPreconnect) {
-      connection.InternalConnect();
-      Connection = &connection;
-      script.FreeNotification(Connection);
-    }
+    if (!script.NoPreconnect) Use = TImplicitUse(&connection, nullptr, false);
     if (DataSet) DataSet->DisableControls();
     script.FRun = this;
   }
   ~TRun() {
     Script.FRun = nullptr;
     if (DataSet) Quietly([&] { DataSet->EnableControls(); });
-    if (Connection) Quietly([&] { Connection->InternalDisconnect(); });
   }
   TRun(const TRun&) = delete;
   TRun& operator=(const TRun&) = delete;
 
   TDAScript& Script;
-  TCustomDAConnection* Connection = nullptr;
+  TImplicitUse Use;
   TCustomDADataSet* DataSet;
 };
 
@@ -120,7 +115,6 @@ void TDAScript::Notification(TComponent* component, TOperation operation) {
   TComponent::Notification(component, operation);
   if (operation != TOperation::Remove) return;
   if (component == FDataSet) FDataSet = nullptr;
-  if (FRun && component == FRun->Connection) FRun->Connection = nullptr;
   if (FRun && component == FRun->DataSet) FRun->DataSet = nullptr;
 }
 

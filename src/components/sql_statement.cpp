@@ -1,6 +1,7 @@
 #include "components/sql_statement.h"
 
 #include "components/dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -43,8 +44,7 @@ void TCustomDASQL::AssignTo(TPersistent& target) const {
   other->FParams->Assign(*FParams);
   other->Debug = Debug;
   other->SetAutoCommit(FAutoCommit);
-  other->FStoredProcName = FStoredProcName;
-  other->FStoredProcIsQuery = FStoredProcIsQuery;
+  other->TakeProcCall(*this);
 }
 
 // --- Connection, transaction, command
@@ -81,6 +81,7 @@ void TCustomDASQL::SetConnection(TCustomDAConnection* connection) {
     connection->RegisterClient(*this,
                                [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
     if (connection->InternalConnection() && FCommand) CheckCommand();
+    RescanMacros();
   }
   if (FCommand) FCommand->SetConnection(connection ? connection->InternalConnection() : nullptr);
 }
@@ -114,17 +115,21 @@ void TCustomDASQL::SetCommand(TCRCommand* command) {
     command->SetConnection(connection ? connection->InternalConnection() : nullptr);
     command->SetTransaction(FTransaction ? FTransaction->InternalTransaction() : nullptr);
   }
-  command->SetProp(prAutoCommit, FAutoCommit);
+  PushSettings();
   command->OnAfterExecute = [this](bool result) { DoAfterExecute(result); };
   command->Component = FDataSet ? static_cast<TComponent*>(FDataSet) : this;
-  command->SetProp(prParamCheck, FParamCheck);
-  command->SetProp(prIsStoredProc, !FStoredProcName.empty());
   command->OnReadOutParams = [this] { ReadOutParams(); };
-  if (FNonBlocking) command->SetProp(prNonBlocking, true);
-  FMacros.SetParserClass(command->GetParserClass());
+  RescanMacros();
   UpdateCommandSQL();
   // A text that was set before there was a command to read it.
   if (FParamCheck && FParams->Count() == 0 && command->Params.Count() > 0) CreateParamsFromDescs();
+}
+
+void TCustomDASQL::PushSettings() {
+  FCommand->SetProp(prAutoCommit, FAutoCommit);
+  FCommand->SetProp(prParamCheck, FParamCheck);
+  FCommand->SetProp(prIsStoredProc, !FStoredProcName.empty());
+  if (!FDataSet) FCommand->SetProp(prNonBlocking, FNonBlocking);  // else it is the dataset's
 }
 
 void TCustomDASQL::SetParamCheck(bool value) {
@@ -140,30 +145,30 @@ void TCustomDASQL::SetAutoCommit(bool value) {
 }
 
 void TCustomDASQL::SetNonBlocking(bool value) {
-  if (value == FNonBlocking) return;
   FNonBlocking = value;
   if (FCommand) FCommand->SetProp(prNonBlocking, value);
 }
 
-void TCustomDASQL::BeginConnection(bool implicit) {
-  TCustomDAConnection* const connection = UsedConnection();
-  if (!connection) DatabaseError(u"Connection is not defined");
-  BeginUse(
-      *this, *connection, implicit, [this] { CheckCommand(); },
-      [this](TCRTransaction* transaction) { FCommand->SetTransaction(transaction); },
-      [&] {
-        if (!FConnection && !connection->IsClient(*this)) {
-          connection->RegisterClient(*this,
-                                     [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
-          FCommand->SetConnection(connection->InternalConnection());
-        }
-        ConnectionBegun();
-      });
+TImplicitUse TCustomDASQL::BeginUse() {
+  TImplicitUse use(UsedConnection(), GetUsedTransaction());
+  UseTransaction(use.ProviderTransaction());
+  return use;
 }
 
-void TCustomDASQL::EndConnection() {
-  EndUse(*this);
-  ConnectionEnded();
+void TCustomDASQL::CheckConnection() {
+  UseTransaction(EnsureConnected(UsedConnection(), GetUsedTransaction()));
+}
+
+void TCustomDASQL::UseTransaction(TCRTransaction* transaction) {
+  CheckCommand();
+  if (transaction) FCommand->SetTransaction(transaction);
+  TCustomDAConnection* const connection = UsedConnection();
+  if (!FConnection && !connection->IsClient(*this)) {
+    connection->RegisterClient(*this,
+                               [this](TComponent&, bool connecting) { DoConnectionEvent(connecting); });
+    FCommand->SetConnection(connection->InternalConnection());
+  }
+  ConnectionBegun();
 }
 
 void TCustomDASQL::DoConnectionEvent(bool connecting) {
@@ -175,6 +180,7 @@ void TCustomDASQL::DoConnectionEvent(bool connecting) {
 void TCustomDASQL::ConnectChange(bool close) {
   if (FDataSet) return FDataSet->ConnectChange(close);
   UnPrepare();
+  if (!FInExecute) FExecuteUse.End();  // what ran in the background has been stopped
   FParams->DisconnectParamObjects();
   FProcCallBuilt = false;
 }
@@ -188,13 +194,8 @@ void TCustomDASQL::SetSQL(const String& text) {
 }
 
 void TCustomDASQL::SetSQLText(const String& text, bool disableParamScan, bool disableMacroScan) {
-  struct TFlags {
-    TCustomDASQL& Statement;
-    ~TFlags() { Statement.FNoParamScan = Statement.FNoMacroScan = false; }
-  };
-  const TFlags flags{*this};
-  FNoParamScan = disableParamScan;
-  FNoMacroScan = disableMacroScan;
+  const ScopedValue noParamScan(FNoParamScan, disableParamScan);
+  const ScopedValue noMacroScan(FNoMacroScan, disableMacroScan);
   FSQL.SetText(text);
 }
 
@@ -207,13 +208,13 @@ void TCustomDASQL::MacroChanged(TMacro* macro) {
 }
 
 void TCustomDASQL::ScanMacros(const String& sql) {
-  struct TScanning {
-    bool& Flag;
-    ~TScanning() { Flag = false; }
-  };
-  const TScanning scanning{FScanningMacros};
-  FScanningMacros = true;
+  const ScopedValue scanning(FScanningMacros, true);
+  FMacros.SetParserClass(FCommand ? FCommand->GetParserClass() : GetParserClass());
   FMacros.Scan(sql);
+}
+
+void TCustomDASQL::RescanMacros() {
+  if (FHasMacros) FDataSet ? FDataSet->ScanMacros() : ScanMacros(FSQL.Text());
 }
 
 void TCustomDASQL::ProcessSQLChange(bool scanMacros, bool keepBaseSQL) {
@@ -221,6 +222,7 @@ void TCustomDASQL::ProcessSQLChange(bool scanMacros, bool keepBaseSQL) {
     FDataSet->StatementChanged(!FInternalSQLChange, keepBaseSQL);
   else
     UnPrepare();
+  if (!keepBaseSQL) FHasMacros = scanMacros;
   if (scanMacros) FDataSet ? FDataSet->ScanMacros() : ScanMacros(FSQL.Text());
   if (FInternalSQLChange) return;
   FSQLPending = true;
@@ -269,7 +271,7 @@ void TCustomDASQL::UpdateCommandSQL() {
 
 void TCustomDASQL::Prepare() {
   if (Prepared()) return;
-  TConnectionUse use(*this);
+  TImplicitUse use = BeginUse();
   Monitored(
       Monitor(), TMonitorEvent::kPrepare, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
       [&] { InternalPrepare(); });
@@ -284,7 +286,7 @@ void TCustomDASQL::InternalPrepare() {
 
 void TCustomDASQL::UnPrepare() {
   const auto use = std::move(FPrepareUse);
-  if (Prepared()) InternalUnPrepare();
+  if (Prepared() || Executing()) InternalUnPrepare();
 }
 
 void TCustomDASQL::InternalUnPrepare() { FCommand->Unprepare(); }
@@ -300,7 +302,8 @@ void TCustomDASQL::ExecuteIters(int iters, int offset) {
   FIters = iters;
   FOffset = offset;
   // Ends here, or in DoAfterExecute when the command runs on in the background.
-  FExecuteUse = TConnectionUse(*this);
+  FExecuteUse = BeginUse();
+  const ScopedValue inExecute(FInExecute, true);
   try {
     Monitored(
         Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
@@ -323,10 +326,8 @@ void TCustomDASQL::InternalExecute(int iters, int offset) {
 
 void TCustomDASQL::DoAfterExecute(bool result) {
   if (result) ReadOutParams();
-  TCustomDAConnection* const connection = UsedConnection();
-  if (connection && connection->IsMultipleTransactionsSupported())
-    GetUsedTransaction()->CommitImplicit(connection->AutoCommit() && FAutoCommit);
-  if (FNonBlocking) FExecuteUse.End();
+  FExecuteUse.Commit(FAutoCommit);
+  if (!FInExecute) FExecuteUse.End();
   if (AfterExecute) AfterExecute(*this, result);
 }
 
@@ -338,11 +339,16 @@ void TCustomDASQL::SetStoredProcName(const String& name) {
   if (FCommand) FCommand->SetProp(prIsStoredProc, !name.empty());
 }
 
+void TCustomDASQL::TakeProcCall(const TCustomDASQL& source) {
+  SetStoredProcName(source.FStoredProcName);
+  FStoredProcIsQuery = source.FStoredProcIsQuery;
+}
+
 void TCustomDASQL::InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery) {
   if (name.empty()) DatabaseError(u"StoredProcName must be defined");
   const bool wasBuilt = FProcCallBuilt && name == FStoredProcName;
   SetStoredProcName(name);
-  TConnectionUse use(*this);
+  TImplicitUse use = BeginUse();
   String text;
   if (needDescribe) {
     text = FCommand->CreateProcCall(name, true, isQuery);
@@ -354,12 +360,7 @@ void TCustomDASQL::InternalCreateProcCall(const String& name, bool needDescribe,
     WriteParams(false);
     text = FCommand->CreateProcCall(name, false, isQuery);
   }
-  struct TInternalChange {
-    bool& Flag;
-    ~TInternalChange() { Flag = false; }
-  };
-  const TInternalChange change{FInternalSQLChange};
-  FInternalSQLChange = true;
+  const ScopedValue internalChange(FInternalSQLChange, true);
   FSQL.SetText(text);
   use.End();
   FStoredProcIsQuery = isQuery;
@@ -377,12 +378,7 @@ void TCustomDASQL::CheckProcCall(int iters) {
   const bool wasPrepared = FDataSet ? FDataSet->Prepared() : Prepared();
   if (wasPrepared) FDataSet ? FDataSet->UnPrepare() : UnPrepare();
   if (!call.empty()) {
-    struct TInternalChange {
-      bool& Flag;
-      ~TInternalChange() { Flag = false; }
-    };
-    const TInternalChange change{FInternalSQLChange};
-    FInternalSQLChange = true;
+    const ScopedValue internalChange(FInternalSQLChange, true);
     FSQL.SetText(call);
   }
   if (wasPrepared) FDataSet ? FDataSet->Prepare() : Prepare();

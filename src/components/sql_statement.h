@@ -42,7 +42,10 @@ class TCustomDASQL : public TComponent {
 
   bool AutoCommit() const { return FAutoCommit; }  // with the connection's
   void SetAutoCommit(bool value);
-  bool NonBlocking() const { return FNonBlocking; }  // Execute returns before the end
+  bool NonBlocking() const {
+    return FCommand ? FCommand->NonBlocking() : FNonBlocking;
+  }  // Execute returns
+     // before the end
   void SetNonBlocking(bool value);
   bool Debug = false;  // reports to the monitor
   std::function<void(TCustomDASQL&)> BeforeExecute;
@@ -59,12 +62,12 @@ class TCustomDASQL : public TComponent {
   TCustomDADataSet* DataSet() const { return FDataSet; }  // whose inner statement this is
   void SetDataSet(TCustomDADataSet* dataSet) { FDataSet = dataSet; }
 
-  // One use of the connection and of the transaction. Without `implicit` it only makes sure of both.
-  void BeginConnection(bool implicit = true);
-  void EndConnection();
-  void CheckConnection() { BeginConnection(false); }
+  TImplicitUse BeginUse();  // of the connection and the transaction, with a command for them
+  void CheckConnection();   // the same without a use
   virtual void ConnectChange(bool close);
 
+  // Fills `params` with those of a text, and returns it as the provider would send it.
+  virtual String DescribeParams(const String& text, TDAParams& params);
   Own<TDAParams> CreateParams() { return CreateParamsObject(); }  // an empty list of the right kind
 
   // Sets the text without a look at its parameters or macros.
@@ -73,12 +76,14 @@ class TCustomDASQL : public TComponent {
   void UpdateCommandSQL();       // sends the final text to the command
   void ResetSQL();               // the final text changed, though SQL did not
   void ScanMacros(const String& sql);
+  void RescanMacros();  // the text is read in another way now
 
   const String& StoredProcName() const { return FStoredProcName; }
   bool StoredProcIsQuery() const { return FStoredProcIsQuery; }
   // Makes the text a call of the procedure, whose parameters come from the database when asked for.
   virtual void InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery = false);
   void CheckProcCall(int iters);
+  void TakeProcCall(const TCustomDASQL& source);     // whose text it has already
   void ForgetProcCall() { FProcCallBuilt = false; }  // the text of the call is made anew
   virtual TDAParam* FindResultParam() const;
 
@@ -96,9 +101,7 @@ class TCustomDASQL : public TComponent {
   void AssignTo(TPersistent& target) const override;
 
   virtual Own<TDAParams> CreateParamsObject() { return New<TDAParams>(this); }
-  // After a use began, and after it ended. An error of the first gives the use back.
-  virtual void ConnectionBegun() {}
-  virtual void ConnectionEnded() {}
+  virtual void ConnectionBegun() {}  // an error gives the use back
   virtual void InternalPrepare();
   virtual void InternalUnPrepare();
   virtual void InternalExecute(int iters, int offset);
@@ -106,6 +109,9 @@ class TCustomDASQL : public TComponent {
 
   // The text changed: it goes to the command and the parameters are made anew.
   virtual void SQLChanged();
+  // While there is no command.
+  virtual TSQLParserClass GetParserClass() const { return &TSQLParser::Class; }
+  virtual void PushSettings();  // to a command
   bool NoParamScan() const { return FNoParamScan; }
   virtual bool NeedRecreateProcCall() const { return false; }  // before every execution
   virtual bool UnknownParamsAreOutput() const { return true; }
@@ -124,6 +130,8 @@ class TCustomDASQL : public TComponent {
   void ProcessSQLChange(bool scanMacros, bool keepBaseSQL);
   void SetStoredProcName(const String& name);
   void DoConnectionEvent(bool connecting);
+  void UseTransaction(TCRTransaction* transaction);
+  TFieldType BoundType(const TParamDesc& desc, const TDAParam& param) const;
   int GetParamSize(TParamDesc& desc, TDAParam& param);
 
   TCustomDAConnection* FConnection = nullptr;
@@ -135,12 +143,14 @@ class TCustomDASQL : public TComponent {
   TCRCommand* FCommand = nullptr;
   Own<TCRCommand> FOwnCommand;  // unless a dataset has it
   TCRCommandClass FCommandClass;
-  TConnectionUse<TCustomDASQL> FPrepareUse, FExecuteUse;
+  TImplicitUse FPrepareUse, FExecuteUse;
+  bool FInExecute = false;       // so an execution that ends now did not run in the background
   std::vector<int> FBoundDescs;  // the description of each parameter at the last WriteParams
   int FIters = 1, FOffset = 0;
   String FStoredProcName;
   bool FStoredProcIsQuery = false, FProcCallBuilt = false;
   bool FParamCheck = true, FAutoCommit = false, FNonBlocking = false;
+  bool FHasMacros = true;           // the text was set with a look at them
   bool FSQLPending = false;         // the command does not have the text yet
   bool FInternalSQLChange = false;  // the call of a procedure is being set
   bool FNoMacroScan = false, FNoParamScan = false, FScanningMacros = false;

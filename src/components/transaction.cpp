@@ -156,19 +156,13 @@ void TDATransaction::PrepareTransaction(bool checkOnly) {
     if ((checkOnly || !connection->Options.DisconnectedMode()) && !connection->Connected())
       throw Exception(u"One of the connections in the transaction is not active");
   if (!checkOnly) {
-    const size_t had = FUses.size();
-    try {
-      for (TCustomDAConnection* connection : FConnections) {
-        if (!connection->Options.DisconnectedMode() ||
-            std::find(FUses.begin(), FUses.end(), connection) != FUses.end())
-          continue;
-        connection->InternalConnect();
-        FUses.push_back(connection);
-      }
-    } catch (...) {
-      for (; FUses.size() > had; FUses.pop_back()) Quietly([&] { FUses.back()->InternalDisconnect(); });
-      throw;
-    }
+    std::vector<TImplicitUse> uses;
+    for (TCustomDAConnection* connection : FConnections)
+      if (connection->Options.DisconnectedMode() &&
+          std::none_of(FConnectionUses.begin(), FConnectionUses.end(),
+                       [&](const TImplicitUse& use) { return use.Connection() == connection; }))
+        uses.emplace_back(connection, nullptr, false);
+    std::move(uses.begin(), uses.end(), std::back_inserter(FConnectionUses));
   }
   InitTransaction();
   FAllDisconnectedMode = true;
@@ -179,14 +173,6 @@ void TDATransaction::PrepareTransaction(bool checkOnly) {
   FPrepared = !checkOnly;
 }
 
-void TDATransaction::ReleaseUses() {
-  std::vector<TCustomDAConnection*> uses;
-  uses.swap(FUses);
-  for (TCustomDAConnection* connection : uses)
-    if (std::find(FConnections.begin(), FConnections.end(), connection) != FConnections.end())
-      connection->InternalDisconnect();
-}
-
 void TDATransaction::UnPrepareTransaction() {
   if (!FPrepared) return;
   FPrepared = FExplicitlyStarted = false;
@@ -194,7 +180,8 @@ void TDATransaction::UnPrepareTransaction() {
   for (TCustomDAConnection* connection : FConnections)
     if (connection->InternalConnection() && !connection->IsMultipleTransactionsSupported())
       connection->InternalConnection()->SetProp(prAutoCommit, connection->AutoCommit());
-  ReleaseUses();
+  std::vector<TImplicitUse> uses = std::exchange(FConnectionUses, {});
+  for (TImplicitUse& use : uses) use.End();
 }
 
 void TDATransaction::StartTransaction() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "components/implicit_use.h"
 #include "components/sql_monitor.h"
 #include "provider/connection.h"
 
@@ -55,6 +56,7 @@ class TDATransaction : public TComponent {
   virtual TCustomDAConnection* UsedConnection() const;
   // Ends an active transaction. `force`: it is over in any case, and nothing is raised.
   virtual void CloseByDefaultAction(bool force);
+  const TUses<TDATransaction>& Uses() const { return FUses; }
   virtual void BeginImplicit();
   virtual void CommitImplicit(bool autoCommit);  // False: the use leaves something unfinished
   virtual void EndImplicit();
@@ -76,7 +78,6 @@ class TDATransaction : public TComponent {
   void PrepareTransaction(bool checkOnly);
   void NotifyClients();
   void UnPrepareTransaction();
-  void ReleaseUses();
   void CloseProviderTransaction();
   void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation);
   void End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
@@ -86,7 +87,8 @@ class TDATransaction : public TComponent {
   void HandleError(EDAError& error, bool& fail);
 
   std::vector<TCustomDAConnection*> FConnections;
-  std::vector<TCustomDAConnection*> FUses;  // those that it holds an implicit connect of
+  std::vector<TImplicitUse> FConnectionUses;  // of those in disconnected mode
+  TUses<TDATransaction> FUses{*this};
   TCustomDAConnection* FDefaultConnection = nullptr;
   TCRTransaction* FITransaction = nullptr;
   Own<TCRTransaction> FOwnTransaction;  // unless UsesConnectionTransaction

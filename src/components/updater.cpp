@@ -208,7 +208,7 @@ void TDADataSetUpdater::CheckRowCount(const TRequest& request, int count) const 
 }
 
 bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
-  const TConnectionUse use(FDADataSet);
+  const TImplicitUse use = FDADataSet.BeginUse();
   TRequest request{types};
   const bool isBatch = types.Has(T::stBatchUpdate);
   request.IsCollected =
@@ -256,7 +256,7 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
 }
 
 bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
-  const TConnectionUse use(FDADataSet);
+  const TImplicitUse use = FDADataSet.BeginUse();
   TRequest request{type};
   if (!ChooseStatement(request, {}, false)) return false;
   const TEndStatement end(request);
@@ -276,7 +276,7 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
 // --- Changes of a record
 
 bool TDADataSetUpdater::PerformAppend() {
-  const TConnectionUse use(FDADataSet);
+  const TImplicitUse use = FDADataSet.BeginUse();
   if (!PerformSQL({}, T::stInsert)) {
     if (FDADataSet.Options.StrictUpdate)
       DatabaseError(Format(u"Update failed. Found %d records", 0), &FDADataSet);
@@ -297,7 +297,7 @@ bool TDADataSetUpdater::PerformUpdate() {
 }
 
 void TDADataSetUpdater::PerformUpdateOrDelete(T type) {
-  const TConnectionUse use(FDADataSet);
+  const TImplicitUse use = FDADataSet.BeginUse();
   const TLockMode mode = FDADataSet.CachedUpdates() ? lmNone : FDADataSet.LockMode;
   try {
     if (mode == lmOptimistic) {

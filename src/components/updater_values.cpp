@@ -190,11 +190,10 @@ void TDADataSetUpdater::PutObject(TFieldDesc& field, uint8_t* record, TSharedObj
     auto& from = dynamic_cast<TBlob&>(*object);
     auto& to = dynamic_cast<TBlob&>(*present);
     from.CheckValue();
-    const bool rollback = to.RollbackEnabled();
-    if (record != ChangedRecord()) to.DisableRollback();  // there is no edit that could be cancelled
+    std::optional<RollbackPause> pause;
+    if (record != ChangedRecord()) pause.emplace(to);  // there is no edit that could be cancelled
     to.Clear();
     to.SetData(from.Data());
-    if (rollback) to.EnableRollback();
   } else {
     Marshal::WritePtr(record, field.DataOffset, Ref(object).Detach());
     if (present) present->Release();
@@ -301,7 +300,7 @@ static bool LocateRow(TCustomDADataSet& in, const String& names, TCustomDADataSe
 }
 
 void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
-  const TConnectionUse use(FDADataSet);
+  const TImplicitUse use = FDADataSet.BeginUse();
   const String names = KeyNames(RecordSet());
   if (names.empty()) DatabaseError(u"Unique key fields required", &FDADataSet);
   FDADataSet.CheckBrowseMode();

@@ -121,6 +121,7 @@ void TOCICommand::Prepare() {
 }
 
 void TOCICommand::Close() {
+  if (!TExecThread::IsCurrent()) StopExecution();  // which uses what goes now
   ReleaseResultSets();
   FCursorRef->FreeCursor();
   FSQLType = scUnknown;

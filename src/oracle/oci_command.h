@@ -54,6 +54,7 @@ class TOCICommand : public TCRCommand {
   bool GetPrepared() const override { return GetCursorState() > csParsed; }
   void Execute(int iters = 1, int offset = 0) override;
   void ExecuteBatch(int iters, int offset = 0) override;
+  bool NonBlocking() const override { return FOptions.NonBlocking; }
   int RowsProcessed() const override { return FFetchedRows > 0 ? FFetchedRows : FRowsProcessed; }
   void Close() override;
   void BreakExec() override;

@@ -44,7 +44,6 @@ class TOraParamDesc : public TParamDesc {
 
   bool IsTable = false;     // a PL/SQL index-by table
   bool HasDefault = false;  // of the procedure's parameter
-  bool CanBeOutput = true;  // its place in the statement allows that
   bool IsOutput() const { return FParamType >= pdOutput; }
   bool IsInput() const { return FParamType <= pdInput || FParamType == pdInputOutput; }
 

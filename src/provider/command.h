@@ -71,8 +71,9 @@ class TCRCommand : public TObject {
   virtual void Execute(int iters = 1, int offset = 0) = 0;
   // The same, for statements that may run as a batch. When it fails, the transaction is as it was before.
   virtual void ExecuteBatch(int iters, int offset = 0);
-  void ExecuteRows(int iters, int offset);         // the one or the other, whichever the parameters need
-  virtual int RowsProcessed() const { return 0; }  // by the last execution, or fetched since
+  void ExecuteRows(int iters, int offset);            // the one or the other, whichever the parameters need
+  virtual bool NonBlocking() const { return false; }  // Execute returns before the end
+  virtual int RowsProcessed() const { return 0; }     // by the last execution, or fetched since
   virtual bool KnowsRowsOnOpen() const { return false; }     // RowsProcessed counts once a query is open
   virtual bool OutParamsPending() const { return true; }     // output values have come
   virtual bool UseDescribedParams() const { return false; }  // Prepare has described Params

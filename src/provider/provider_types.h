@@ -72,7 +72,6 @@ enum TPropertyId : int {
   prFlatBuffers = 15,
   prIndexFieldNames = 17,
   prReadOnly = 30,
-  prFetchAllFixed = 33,  // while True, prFetchAll is ignored
   prExtendedFieldsInfo = 37,
   prDefaultValues = 38,
   prFieldOrigins = 39,  // a TFieldOrigins

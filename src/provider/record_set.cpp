@@ -37,7 +37,7 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
       }
       return true;
     case prFetchAll:
-      if (!FFetchAllFixed) FFetchAll = value.ToBoolean() && !FUniDirectional;
+      FFetchAll = value.ToBoolean() && !FUniDirectional;
       return true;
     case prLongStrings:
       FLongStrings = value.ToBoolean();
@@ -52,9 +52,6 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
       return FCommand->SetProp(propId, value);
     case prReadOnly:
       FReadOnly = value.ToBoolean();
-      return true;
-    case prFetchAllFixed:
-      FFetchAllFixed = value.ToBoolean();
       return true;
     case prExtendedFieldsInfo:
       FExtendedFieldsInfo = value.ToBoolean();

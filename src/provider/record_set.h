@@ -88,7 +88,8 @@ class TCRRecordSet : public TMemData {
   void Prepare() override;
   void Reopen() override;  // executes again; the fields stay as described
   bool IsFullReopen() override { return false; }
-  virtual void Disconnect();  // lets go of the server's side and keeps the rows
+  virtual void Disconnect();                     // lets go of the server's side and keeps the rows
+  bool FetchesAll() const { return FFetchAll; }  // at open
   virtual void ExecCommand(int iters = 1, int offset = 0);
 
   bool Fetch(bool fetchBack = false) override;
@@ -265,7 +266,7 @@ class TCRRecordSet : public TMemData {
   Own<TCRCommand> FCommand;
   TCRTablesInfo FTablesInfo;
   int FFetchRows = 25;  // 1 to 65535, the items of a block
-  bool FUniDirectional = false, FFetchAll = false, FFetchAllFixed = false;
+  bool FUniDirectional = false, FFetchAll = false;
   bool FLongStrings = true, FFlatBuffers = true;
   bool FReadOnly = false, FFullRefresh = false, FSetFieldsReadOnly = false, FInsertAllSetFields = false;
   bool FExtendedFieldsInfo = false, FDefaultValues = false;

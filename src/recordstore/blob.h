@@ -167,6 +167,23 @@ class TBlob : public TSharedObject {
   uint32_t TranslatePosition(uint32_t other);
 };
 
+// Changes of the value are for good for a while.
+class RollbackPause {
+ public:
+  explicit RollbackPause(TBlob& blob) : FBlob(blob), FEnabled(blob.RollbackEnabled()) {
+    blob.DisableRollback();
+  }
+  ~RollbackPause() {
+    if (FEnabled) FBlob.EnableRollback();
+  }
+  RollbackPause(const RollbackPause&) = delete;
+  RollbackPause& operator=(const RollbackPause&) = delete;
+
+ private:
+  TBlob& FBlob;
+  const bool FEnabled;
+};
+
 // Shows a blob's rollback copy, when it has one, as its value for a while.
 class RollbackUse {
  public:

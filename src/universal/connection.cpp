@@ -155,6 +155,18 @@ Own<TCustomDADataSet> TUniConnection::CreateDataSet() {
   return dataSet;
 }
 
+Own<TCRServerEnumerator> TUniConnection::CreateServerEnumerator() const {
+  Own<TCRServerEnumerator> enumerator = GetProvider().CreateServerEnumerator();
+  GetProvider().SetObjectProps(*enumerator, SpecificOptions);
+  return enumerator;
+}
+
+Own<TConnectDialogService> TUniConnection::CreateConnectDialogService() const {
+  Own<TConnectDialogService> service = GetProvider().CreateConnectDialogService();
+  GetProvider().SetObjectProps(*service, SpecificOptions);
+  return service;
+}
+
 // --- Connection strings
 
 Own<TConnectionStringBuilder> TUniConnection::CreateConnectStringBuilder() {

@@ -25,6 +25,7 @@ class TUniConnection : public TCustomDAConnection {
 
   const String& ProviderName() const { return FProviderName; }
   void SetProviderName(const String& value);  // only while disconnected
+  // Where the provider has them. With Oracle both stand in Server: host:port:sid or host:port/service.
   const String& Database() const { return FDatabase; }
   void SetDatabase(const String& value);  // disconnects where a session keeps its database
   int Port() const { return FPort; }
@@ -37,6 +38,8 @@ class TUniConnection : public TCustomDAConnection {
   TUniProvider& GetProvider() const;                        // raises when there is none
   TUniProvider* FindProvider() const { return FProvider; }  // null when there is none
   void ExpandMacros(String& sql);                           // and the other escapes
+  // What a login dialog asks the provider, with the connection's options.
+  Own<TConnectDialogService> CreateConnectDialogService() const;
   int MacrosVersion() const { return FMacros.Version(); }
 
   void CopyLoginFrom(const TCustomDAConnection& source) override;
@@ -45,6 +48,7 @@ class TUniConnection : public TCustomDAConnection {
   Own<TCustomDADataSet> CreateDataSet() override;
   void CreateInternalConnection() override;
   TCRConnectionClass GetConnectionClass() const override { return GetProvider().GetConnectionClass(); }
+  Own<TCRServerEnumerator> CreateServerEnumerator() const override;
   const TFieldTypeMap& GetFieldTypeMap() override;
   TSQLMonitorClass GetSQLMonitorClass() const override { return &TUniSQLMonitor::GetActiveMonitor; }
   TCRConnectionPoolManager* GetConnectionPoolManager() const override {

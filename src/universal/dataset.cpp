@@ -36,7 +36,10 @@ void TCustomUniDataSet::SetDataSetService(Own<TDataSetService> service) {
 
 void TCustomUniDataSet::ConnectionBegun() {
   if (!FOptionsChanged) return;
-  if (RecordSet()) GetProvider().SetObjectProps(*RecordSet(), SpecificOptions);
+  if (RecordSet()) {
+    PushSettings();  // a line that is gone may have hidden one
+    GetProvider().SetObjectProps(*RecordSet(), SpecificOptions);
+  }
   if (Service()) GetProvider().SetObjectProps(*Service(), SpecificOptions);
   FOptionsChanged = false;
 }
@@ -83,12 +86,6 @@ void TCustomUniDataSet::ExecuteIters(int iters, int offset) {
 }
 
 // --- SQL text
-
-TSQLParserClass TCustomUniDataSet::GetParserClass() const {
-  const TUniConnection* connection = UniConnection();
-  const TUniProvider* provider = connection ? connection->FindProvider() : nullptr;
-  return provider ? provider->GetParserClass() : TCustomDADataSet::GetParserClass();
-}
 
 String TCustomUniDataSet::ExpandMacros(String sql) const {
   if (TUniConnection* connection = UniConnection()) connection->ExpandMacros(sql);

@@ -20,7 +20,7 @@ class TCustomUniDataSet : public TCustomDADataSet {
   TDATransaction* GetTransaction() const override;
   TCRCursor* GetCursor() const override;
   void SetCursor(TCRCursor* cursor) override;
-  TSQLParserClass GetParserClass() const override;
+  TSQLParserClass GetParserClass() const override { return UniStatement().GetParserClass(); }
   const TFieldTypeMap& GetFieldTypeMap() const override { return UniStatement().GetFieldTypeMap(); }
   String AddWhereCondition(const String& sql, const String& condition) const override;
   String SetOrderBy(const String& sql, const String& fields) const override;

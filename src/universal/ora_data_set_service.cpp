@@ -160,7 +160,7 @@ String TOraDataSetService::GetCurrentSchema() {
 
 String TOraDataSetService::GetDBKeyList(const String& tableName, const String& indexName) {
   if (!indexName.empty()) return TDADataSetService::GetDBKeyList(tableName, indexName);
-  const TConnectionUse use(DADataSet());
+  const TImplicitUse use = DADataSet().BeginUse();
   return static_cast<TOCIConnection*>(DADataSet().UsedConnection()->InternalConnection())
       ->GetDBKeyList(tableName);
 }

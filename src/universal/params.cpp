@@ -1,5 +1,6 @@
 #include "universal/params.h"
 
+#include "recordstore/object_type.h"
 #include "universal/connection.h"
 #include "universal/statement.h"
 
@@ -15,7 +16,7 @@ bool TUniParam::IsBlobDataType(TFieldType type) const {
 }
 
 bool TUniParam::IsObjectDataType(TFieldType type) const {
-  return type == ftCursor || type == ftADT || type == ftArray || type == ftDataSet ||
+  return type == ftCursor || type == ftADT || type == ftArray || type == ftDataSet || type == ftObject ||
          TDAParam::IsObjectDataType(type);
 }
 
@@ -27,7 +28,26 @@ bool TUniParam::NeedBlobUnicode() {
 Ref<TSharedObject> TUniParam::CreateParamObject() {
   if (DataType() == ftCursor) return NewShared<TUniCursor>();
   if (IsBlob()) return NewShared<TUniBlob>(NeedBlobUnicode());
-  return TDAParam::CreateParamObject();
+  if (!IsProviderObject()) return TDAParam::CreateParamObject();
+  TUniConnection& connection = *GetConnection();
+  connection.CreateInternalConnection();
+  const TDATransaction* const transaction = Params().Owner()->GetUsedTransaction();
+  return connection.InternalConnection()->CreateObject(
+      connection.GetFieldTypeMap().GetDataType(DataType()),
+      transaction ? transaction->InternalTransaction() : nullptr);
+}
+
+bool TUniParam::IsProviderObject() const {
+  const TFieldType type = DataType();
+  if (type != ftADT && type != ftArray && type != ftReference && type != ftObject) return false;
+  TUniConnection* const connection = GetConnection();
+  return connection && connection->GetFieldTypeMap().GetDataType(type) != dtUnknown;
+}
+
+bool TUniParam::IsNull() const {
+  if (DataType() == ftCursor) return false;
+  auto* const object = dynamic_cast<TDBObject*>(PresentObject());
+  return object ? object->GetIsNull() : TDAParam::IsNull();
 }
 
 TSharedObject* TUniParam::GetNativeParamObject(TSharedObject* object) {

@@ -40,7 +40,10 @@ class TUniParam : public TDAParam {
   Ref<TSharedObject> CreateParamObject() override;
   TSharedObject* GetNativeParamObject(TSharedObject* object) override;
   TBlob* AsBlobObject() override;
-  bool IsNull() const override { return DataType() != ftCursor && TDAParam::IsNull(); }
+  bool IsNull() const override;
+  // Its value is an object of the database: AllocObject of the parameter's object (a TOraObject with Oracle)
+  // names the type, SetAttributeValue fills it.
+  bool IsProviderObject() const;
 
  private:
   bool NeedBlobUnicode();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/scoped_value.h"
 #include "universal/connection.h"
 #include "universal/dataset.h"
 
@@ -59,27 +60,38 @@ void TUniSQL::CheckMacrosVersion() {
 void TUniSQL::SQLChanged() {
   FKeepParams = NoParamScan();
   const TUniConnection* connection = UniConnection();
-  if (connection && connection->InternalConnection())
+  if (connection && connection->InternalConnection()) {
     TCustomDASQL::SQLChanged();
-  else if (ParamCheck() && !FKeepParams)
-    ScanParams();
+  } else if (ParamCheck() && !FKeepParams) {
+    const Own<TDAParams> found = CreateParamsObject();
+    DescribeParams(DataSet() ? DataSet()->GetFinalSQL() : GetFinalSQL(), *found);
+    found->AssignValues(Params());
+    Params().Assign(*found);
+  }
   if (connection) FSeenMacrosVersion = connection->MacrosVersion();
 }
 
-void TUniSQL::ScanParams() {
+TSQLParserClass TUniSQL::GetParserClass() const {
   const TUniConnection* connection = UniConnection();
   const TUniProvider* provider = connection ? connection->FindProvider() : nullptr;
-  if (provider && !provider->NeedParamParsing()) return;
+  return provider ? provider->GetParserClass() : &TSQLParser::Class;
+}
 
-  const Own<TSQLParser> parser = (provider ? provider->GetParserClass() : &TSQLParser::Class)
-                                     .Make(DataSet() ? DataSet()->GetFinalSQL() : GetFinalSQL());
+String TUniSQL::DescribeParams(const String& text, TDAParams& params) {
+  params.Clear();
+  const TUniConnection* connection = UniConnection();
+  const TUniProvider* provider = connection ? connection->FindProvider() : nullptr;
+  if (provider && !provider->NeedParamParsing()) return text;
+
+  const Own<TSQLParser> parser = GetParserClass().Make(text);
   parser->OmitBlank = false;  // ": x" is no parameter
   parser->OmitComment = true;
   parser->Uppered = false;
   parser->QuotedString = true;
-  const Own<TDAParams> found = CreateParamsObject();
-  String name;
+  String name, sent;
+  int64_t copied = 0;
   while (parser->ToLexem(lxColon) != lcEnd) {
+    const int64_t colon = parser->CurrPos() - 1;
     int code = parser->GetNext(name);
     String prefix;
     if (code == lxAt) {
@@ -87,13 +99,14 @@ void TUniSQL::ScanParams() {
       code = parser->GetNext(name);
     }
     if (code != lcIdent && code != lcNumber && code < lxALL) continue;
+    sent += parser->CopyText(copied, colon) + u'?';
+    copied = parser->CurrPos();
     if (name.size() > 1 && name.front() == u'"' && name.back() == u'"')
       name = name.substr(1, name.size() - 2);
     name = prefix + name;
-    if (!found->FindParam(name)) found->CreateParam(ftUnknown, name, ptUnknown);
+    if (!params.FindParam(name)) params.CreateParam(ftUnknown, name, ptUnknown);
   }
-  found->AssignValues(Params());
-  Params().Assign(*found);
+  return sent.append(text, static_cast<size_t>(copied));
 }
 
 // --- The provider's command
@@ -109,6 +122,7 @@ void TUniSQL::SetCommand(TCRCommand* command) {
 void TUniSQL::ConnectionBegun() {
   CheckMacrosVersion();
   if (!FOptionsChanged || !Command()) return;
+  if (!DataSet()) PushSettings();  // a line that is gone may have hidden one
   GetProvider().SetObjectProps(*Command(), SpecificOptions);
   FOptionsChanged = false;
 }
@@ -127,11 +141,8 @@ void TUniSQL::InternalExecute(int iters, int offset) {
 
 void TUniSQL::InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery) {
   FKeepParams = !needDescribe;
-  struct TDone {
-    bool& Flag;
-    ~TDone() { Flag = false; }
-  } const done{FKeepParams};
-  TCustomDASQL::InternalCreateProcCall(name, needDescribe, isQuery);
+  const Finally done([this] { FKeepParams = false; });
+  WrapErrors([&] { TCustomDASQL::InternalCreateProcCall(name, needDescribe, isQuery); });
 }
 
 // --- Parameters
@@ -180,6 +191,12 @@ void TUniSQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
   for (int i = 0; i < param.ArraySize(); ++i)
     objects.push_back(Ref(param.GetNativeParamObject(param.Values(i).GetOrCreateObject())));
   desc.SetObjectArr(&objects);
+}
+
+void TUniSQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
+  TCustomDASQL::AssignDescToParam(param, desc);
+  auto& uniParam = static_cast<TUniParam&>(param);
+  if (uniParam.IsProviderObject() && desc.GetObject()) param.SetParamObject(desc.GetObject());
 }
 
 void TUniSQL::ReadOutParams() {

@@ -26,6 +26,8 @@ class TUniSQL : public TCustomDASQL {
   void WriteParams(bool withValues) override;
   void ReadOutParams() override;
   const TFieldTypeMap& GetFieldTypeMap() const override;
+  TSQLParserClass GetParserClass() const override;
+  String DescribeParams(const String& text, TDAParams& params) override;
   void CheckMacrosVersion();  // sends the text again when the connection's macros changed
   void ResetParamMap() { FParamMap.clear(); }
 
@@ -39,12 +41,12 @@ class TUniSQL : public TCustomDASQL {
   void InternalExecute(int iters, int offset) override;
   void SQLChanged() override;
   void AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) override;
+  void AssignDescToParam(TDAParam& param, TParamDesc& desc) override;
   bool NeedRecreateProcCall() const override { return GetProvider().NeedRecreateProcCall(); }
   bool UnknownParamsAreOutput() const override { return GetProvider().NeedUnknownParamOutput(); }
   void CreateParamsFromDescs() override;
 
  private:
-  void ScanParams();  // without a provider's command
   void MapParams();
 
   // The parameter of each of the command's descriptions; empty: to be made anew.

@@ -60,6 +60,62 @@ TEST_F(ConnectDialogTest, RemembersServersAndNameButNoPassword) {
   EXPECT_EQ(other.ConnectCount(), 0);
 }
 
+TEST_F(ConnectDialogTest, KeepsThePasswordWhenToldTo) {
+  FDialog.SavePassword = true;
+  ConnectTo(u"a");
+  const std::filesystem::path folder = std::filesystem::path(FFolder) / "tervak";
+  TStrings stored;
+  stored.LoadFromFile((folder / "login").u16string());
+  EXPECT_NE(stored.Value(u"Password"), u"");
+  EXPECT_EQ(Pos(u"tiger", stored.Text()) + Pos(FConnection.EncodePassword(u"tiger"), stored.Text()), 0u);
+  for (const char* file : {"login", "login.key"})
+    EXPECT_EQ(std::filesystem::status(folder / file).permissions(), std::filesystem::perms(0600)) << file;
+
+  String restored;
+  ConnectDialogHook = [&](TCustomConnectDialog& dialog) {
+    restored = dialog.Connection()->Password();
+    return true;
+  };
+  const auto restore = [&] {
+    restored.clear();
+    Made<TTestConnection> other;
+    other.SetConnectDialog(&FDialog);
+    other.Connect();
+    return restored;
+  };
+  EXPECT_EQ(restore(), u"secret tiger");
+  stored.SetValue(u"Password", FConnection.EncodePassword(u"older"));  // as it was stored without a key
+  stored.SaveToFile((folder / "login").u16string());
+  EXPECT_EQ(restore(), u"older");
+  std::filesystem::remove(folder / "login.key");  // another key cannot read it
+  EXPECT_EQ(restore(), u"");
+  FDialog.SavePassword = false;
+  ConnectTo(u"a");
+  stored.LoadFromFile((folder / "login").u16string());
+  EXPECT_EQ(stored.Value(u"Password"), u"");
+}
+
+TEST_F(ConnectDialogTest, ListsTheServersOfTheProvider) {
+  class TServers : public TCRServerEnumerator {
+   public:
+    void GetServerList(TStrings& list) override { list.Add(u"known"); }
+  };
+  class TListing : public TTestConnection {
+   public:
+    Own<TCRServerEnumerator> CreateServerEnumerator() const override { return New<TServers>(); }
+  };
+  Made<TListing> connection;
+  connection.SetConnectDialog(&FDialog);
+  FDialog.UseServerHistory = false;
+  TStrings servers;
+  ConnectDialogHook = [&](TCustomConnectDialog& dialog) {
+    dialog.GetServerList(servers);
+    return true;
+  };
+  connection.Connect();
+  EXPECT_EQ(servers.Text(), u"known\r\n");
+}
+
 TEST_F(ConnectDialogTest, MayConnectItselfAndAskAgain) {
   int asked = 0;
   ConnectDialogHook = [&](TCustomConnectDialog& dialog) {

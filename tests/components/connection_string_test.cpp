@@ -121,7 +121,7 @@ TEST_F(ConnectionStringTest, ValuesSurviveARoundTrip) {
     EXPECT_EQ(FValues[prUsername], Variant(u"scott"));
     EXPECT_EQ(FValues[kMode], Variant(1));
   }
-  for (const auto* value : {u"a;b\"c", u"a\"b", u"\"a;b\""}) {  // quotes inside quotes cannot be written
+  for (const auto* value : {u"a;b\"c", u"a\"b", u"\"a;b\"", u" a", u"a "}) {  // the format has no way
     FValues[prPassword] = value;
     EXPECT_THROW(FBuilder.GetConnectionString(), EConnectionStringError);
   }

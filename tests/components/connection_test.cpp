@@ -301,5 +301,30 @@ TEST_F(ConnectionTest, StatementsHaveTransactionsOfTheirOwn) {
   EXPECT_EQ(FConnection.ConnectCount(), 1);
 }
 
+TEST_F(ConnectionTest, AUseEndsWhatItBegan) {
+  FConnection.Connect();
+  TImplicitUse old(&FConnection);
+  FConnection.Disconnect();
+  FConnection.Connect();
+  old.End();  // the disconnect has ended it
+  EXPECT_EQ(FConnection.ConnectCount(), 1);
+  FConnection.Disconnect();
+
+  FConnection.SeveralTransactions = true;
+  Made<TDATransaction> first, second;
+  for (TDATransaction* transaction : {&first, &second}) transaction->SetDefaultConnection(&FConnection);
+  FConnection.Options.SetDisconnectedMode(true);
+  FQuery.SetTransaction(&first);
+  FQuery.Prepare();
+  EXPECT_TRUE(first.Active());
+  second.BeginImplicit();
+  FQuery.SetTransaction(&second);
+  FQuery.UnPrepare();
+  EXPECT_FALSE(first.Active());
+  EXPECT_TRUE(second.Active());
+  second.EndImplicit();
+  EXPECT_EQ(FConnection.ConnectCount(), 0);
+}
+
 }  // namespace
 }  // namespace tervak

@@ -290,5 +290,58 @@ TEST_F(DataSetTest, LoopsNeitherParseNorPrepareAnew) {
   EXPECT_EQ(FConnection.ConnectCount(), 1);
 }
 
+TEST_F(DataSetTest, ACancelledFetchEndsTheRows) {
+  FQuery.SetFetchRows(5);
+  int blocks = 0;
+  FQuery.BeforeFetch = [&](auto&, bool& cancel) { cancel = ++blocks > 1; };
+  int rows = 0;
+  for (FQuery.Open(); !FQuery.Eof() && rows < 20; FQuery.Next()) ++rows;
+  EXPECT_EQ(rows, 5);
+}
+
+TEST_F(DataSetTest, AssignCopiesTheProcedureAndTheSettings) {
+  FQuery.Statement().InternalCreateProcCall(u"PP", false, true);
+  FQuery.SetFetchRows(7);
+  FQuery.SetReadOnly(true);
+  FQuery.Options.SetTrimFixedChar(false);
+  FQuery.Options.UpdateBatchSize = 9;
+  Made<TCustomDADataSet> copy;
+  copy.Assign(FQuery);
+  EXPECT_EQ(copy.Statement().StoredProcName(), u"PP");
+  EXPECT_TRUE(copy.Statement().StoredProcIsQuery());
+  EXPECT_EQ(copy.FetchRows(), 7);
+  EXPECT_TRUE(copy.ReadOnly());
+  EXPECT_FALSE(copy.Options.TrimFixedChar());
+  EXPECT_EQ(copy.Options.UpdateBatchSize, 9);
+}
+
+TEST_F(DataSetTest, ARefusedDetailLeavesNoPendingChange) {
+  FServer.Results[u"SELECT * FROM DEPT"] = {{{u"DEPTNO", dtInt32}}, {{10}}};
+  FServer.OnExecute = [](TCRCommand&) {
+    return fake::TResult{{{u"ID", dtInt32}, {u"DEPTNO", dtInt32}}, {{1, 10}}};
+  };
+  Made<TCustomDADataSet> master;
+  master.SetConnection(&FConnection);
+  master.SetSQL(u"SELECT * FROM DEPT");
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  FQuery.SetSQL(u"SELECT * FROM EMP E");
+  FQuery.SetMasterSource(&source);
+  FQuery.SetMasterFields(u"DEPTNO");
+  FQuery.SetDetailFields(u"DEPTNO");
+  FQuery.SetLocalUpdate(true);
+  FQuery.SetCachedUpdates(true);
+  master.Open();
+  FQuery.Open();
+  FQuery.Edit();
+  FQuery.FieldByName(u"DEPTNO").SetValue(99);
+  EXPECT_EQ(MessageOf([&] { FQuery.Post(); }), u"Can not use Master/Detail with CachedUpdates");
+  FQuery.Cancel();
+  EXPECT_EQ(FQuery.FieldByName(u"DEPTNO").AsInteger(), 10);
+  EXPECT_FALSE(FQuery.UpdatesPending());
+  FQuery.Close();
+  FQuery.SetMasterSource(nullptr);
+}
+
 }  // namespace
 }  // namespace tervak

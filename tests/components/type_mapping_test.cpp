@@ -87,5 +87,15 @@ TEST_F(TypeMappingTest, WhatDoesNotConvert) {
   EXPECT_EQ(Field(u"DAY").DataType(), ftDateTime);
 }
 
+TEST_F(TypeMappingTest, AChangedRuleClosesTheDataset) {
+  TDAMapRule& rule = FQuery.DataTypeMap().AddRule(u"NAME", ftInteger);
+  Made<TDAMapRule> other(nullptr);
+  other.FieldName = u"ID";
+  other.FieldType = ftString;
+  FQuery.Open();
+  rule.Assign(other);
+  EXPECT_FALSE(FQuery.Active());
+}
+
 }  // namespace
 }  // namespace tervak

@@ -176,9 +176,7 @@ TEST_F(OraLob, OfARowThatIsGone) {
   lob->SetAsWideString(u"text");
   param.SetObject(lob.Get());
   command->Execute();
-  Variant rows;
-  command->GetProp(prRowsProcessed, rows);
-  EXPECT_EQ(rows.ToInt32(), 0);
+  EXPECT_EQ(command->RowsProcessed(), 0);
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ TEST_F(TConnectionOperations, Statements) {
                              {{u"b", u"two"}, {u"a", int64_t{4000000000}}});
   EXPECT_EQ(Rows(u"select * from ops order by id"), u"1,one;4000000000,two");
   EXPECT_EQ(Connection.ExecuteSQL(u"begin :result := 6 * :x; end;", {Variant(), 7}).ToInt32(), 42);
+  EXPECT_EQ(Connection.ExecuteSQLNamed(u"begin :result := :a || :b; end;", {{u"a", u"x"}, {u"b", u"y"}}),
+            u"xy");
+  EXPECT_EQ(Connection.ExecuteSQL(u"begin :result := 4000000000; end;").ToInt64(), 4000000000);
   EXPECT_THROW(Connection.ExecuteSQLNamed(u"begin null; end;", {{u"x", 1}}), Exception);
 }
 

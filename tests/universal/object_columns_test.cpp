@@ -1,4 +1,5 @@
 // Datasets over tables with objects and XML.
+#include "oracle/ora_object.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -25,6 +26,27 @@ TEST_F(TUniversalTest, ObjectsAreFieldsAndXmlIsText) {
   Query.Post();
   Query.Close();
   EXPECT_EQ(Rows(u"select doc from houses order by id"), u"<b/>;");
+}
+
+TEST_F(TUniversalTest, ParametersHoldObjects) {
+  for (const char16_t* sql : {u"create type spot_t as object (x number(4), name varchar2(10))",
+                              u"create table spots (id number(4), spot spot_t)"}) {
+    Statement.SetSQL(sql);
+    Statement.Execute();
+  }
+  Statement.SetSQL(u"insert into spots values (1, :p)");
+  TDAParam& param = Statement.ParamByName(u"p");
+  param.SetDataType(ftADT);
+  param.ParamType = ptInput;
+  auto* const spot = dynamic_cast<TOraObject*>(param.GetParamObject());
+  ASSERT_NE(spot, nullptr);
+  EXPECT_TRUE(param.IsNull());
+  spot->AllocObject(u"SPOT_T");
+  spot->SetIsNull(false);
+  spot->WriteString(u"NAME", u"corner");
+  EXPECT_FALSE(param.IsNull());
+  Statement.Execute();
+  EXPECT_EQ(Rows(u"select id, spot from spots"), u"1,,corner");
 }
 
 }  // namespace

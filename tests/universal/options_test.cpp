@@ -117,4 +117,46 @@ TEST_F(TUniversalTest, SecuredChannelsAreNeverReplacedByPlainOnes) {
   }
 }
 
+// What both a component and the provider's options can say: the component, unless a line names the option.
+TEST_F(TUniversalTest, AnOptionCountsForASettingOnlyWhenALineNamesIt) {
+  const auto extended = [&] {
+    Variant value;
+    Query.RecordSet()->GetProp(prExtendedFieldsInfo, value);
+    return value.ToBoolean();
+  };
+  const auto reopen = [&] {
+    Query.Close();
+    Query.Open();
+  };
+  Query.SetSQL(u"select * from emp");
+  Query.SetFetchRows(5);
+  Query.SetFetchAll(true);
+  Query.Options.SetExtendedFieldsInfo(true);
+  Query.Open();  // the first use of the connection
+  EXPECT_TRUE(Query.IsAllFetched());
+  EXPECT_TRUE(extended());
+  Query.Close();
+  Query.SpecificOptions.SetValue(u"HideRowId", u"False");
+  Query.Open();
+  EXPECT_TRUE(Query.IsAllFetched());
+  Query.Close();
+  Query.SpecificOptions.SetValue(u"FetchAll", u"False");
+  Query.Open();
+  EXPECT_FALSE(Query.IsAllFetched());
+  EXPECT_FALSE(Query.FetchAll());
+  Query.Close();
+  Query.SpecificOptions.Clear();
+  reopen();
+  EXPECT_TRUE(Query.IsAllFetched());
+  EXPECT_TRUE(extended());
+
+  Made<TUniSQL> statement;
+  statement.SetNonBlocking(true);
+  statement.SetConnection(&Connection);
+  statement.SetSQL(u"begin null; end;");
+  statement.Prepare();
+  EXPECT_TRUE(statement.NonBlocking());
+  EXPECT_TRUE(statement.Command()->NonBlocking());
+}
+
 }  // namespace tervak

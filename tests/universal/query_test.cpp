@@ -125,4 +125,56 @@ TEST_F(TUniversalTest, OutputParametersAndCursors) {
   EXPECT_EQ(Query.Fields()[0]->AsString(), u"RESEARCH");
 }
 
+TEST_F(TUniversalTest, NumbersNameMacrosInTheFirstText) {
+  Query.SetSQL(u"select &1 from dual");  // before the connection is used
+  Made<TUniSQL> early;
+  early.SetSQL(u"select &1 from dual");  // and before there is one
+  early.SetConnection(&Connection);
+  for (TMacros* macros : {&Query.Macros(), &early.Macros()}) {
+    ASSERT_EQ(macros->Count(), 1u);
+    EXPECT_EQ(macros->GetItem(0).Name, u"1");
+  }
+  Query.Macros().GetItem(0).SetValue(u"7 * 6");
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsInteger(), 42);
+}
+
+TEST_F(TUniversalTest, RefreshOutlivesALostConnection) {
+  Connection.Options.LocalFailover = true;
+  for (const int rows : {25, 5}) {  // all are there, or some are left on the server
+    Query.Close();
+    Query.SetFetchRows(rows);
+    Query.SetSQL(u"select * from emp order by empno");
+    Query.Open();
+    Query.Next();
+    Server->DropSessions();
+    Query.Refresh();
+    EXPECT_TRUE(Query.Active());
+    EXPECT_EQ(Query.FieldByName(u"EMPNO").AsInteger(), 7499);
+  }
+}
+
+TEST_F(TUniversalTest, AnOperationThatCostsTheConnectionIsRepeatedWithPauses) {
+  Connection.Options.LocalFailover = true;
+  StandInServer::Faults faults;
+  faults.cutAfterRows = 3;
+  Server->SetFaults(faults);
+  int connects = 0;
+  Connection.AfterConnect = [&](auto&) {
+    if (++connects == 3) Server->SetFaults({});  // the next one will hold
+  };
+  const auto start = std::chrono::steady_clock::now();
+  Query.SetSQL(u"select * from emp");
+  Query.Open();
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+  EXPECT_LE(connects, 5);
+}
+
+TEST_F(TUniversalTest, ParametersWithoutATypeBringBackTheirValues) {
+  Statement.SetSQL(u"begin :r := :a + 1; end;");
+  Statement.ParamByName(u"a").SetAsInteger(4);
+  Statement.Execute();
+  EXPECT_EQ(Statement.ParamByName(u"r").AsString(), u"5");
+}
+
 }  // namespace tervak

@@ -1,0 +1,99 @@
+// Statements and datasets that run while the program goes on.
+#include "runtime/threads.h"
+#include "universal_fixture.h"
+
+namespace tervak {
+namespace {
+
+class BackgroundTest : public TUniversalTest {
+ protected:
+  BackgroundTest() {
+    Connection.Options.SetDisconnectedMode(true);
+    Statement.SpecificOptions.SetValue(u"Oracle.NonBlocking", u"True");
+    Query.SpecificOptions.SetValue(u"NonBlocking", u"True");
+  }
+  template <class F>
+  static void WaitFor(F&& done) {
+    for (int i = 0; i < 2000 && !done(); ++i) {
+      ProcessMainQueue();
+      usleep(5000);
+    }
+    EXPECT_TRUE(done());
+  }
+};
+
+TEST_F(BackgroundTest, EveryEndGivesBackItsUse) {
+  Server->Execute("create table steps (id number primary key)");
+  int ended = 0, failed = 0;
+  Statement.AfterExecute = [&](auto&, bool result) { ++(result ? ended : failed); };
+  Query.AfterExecute = [&](auto&, bool result) { ++(result ? ended : failed); };
+  const auto run = [&](auto& component, const String& sql, int iters, bool fails) {
+    SCOPED_TRACE(ToUtf8(sql));
+    ended = failed = 0;
+    component.SetSQL(sql);
+    if (iters > 1) {
+      TDAParam& id = component.ParamByName(u"id");
+      id.SetDataType(ftInteger);
+      id.SetArraySize(iters);
+      for (int i = 0; i < iters; ++i) id.Values(i).SetAsInteger(100 + i);
+    }
+    component.ExecuteIters(iters, 0);
+    WaitFor([&] { return ended + failed > 0; });
+    ProcessMainQueue();
+    EXPECT_EQ(ended, fails ? 0 : 1);
+    EXPECT_EQ(failed, fails ? 1 : 0);
+    EXPECT_EQ(Connection.ConnectCount(), 0);
+    EXPECT_FALSE(Connection.Connected());
+  };
+  run(Statement, u"insert into steps values (1)", 1, false);
+  EXPECT_TRUE(Statement.NonBlocking());
+  run(Statement, u"insert into steps values (1)", 1, true);
+  run(Query, u"update steps set id = 2", 1, false);
+  EXPECT_EQ(Query.RowsAffected(), 1);
+  run(Query, u"insert into steps values (2)", 1, true);
+  run(Statement, u"insert into steps values (:id)", 3, false);
+  run(Statement, u"insert into steps values (:id)", 3, true);
+
+  Query.AfterExecute = nullptr;
+  Query.SetFetchRows(2);
+  Query.SetSQL(u"select * from steps order by id");
+  Query.Open();
+  String ids;
+  for (; !Query.Eof(); Query.Next()) ids += Query.Fields()[0]->AsString() + u" ";
+  EXPECT_EQ(ids, u"2 100 101 102 ");
+  Query.Close();
+  EXPECT_EQ(Connection.ConnectCount(), 0);
+}
+
+// At any moment of an execution, the component may go, its connection may close, or its text may change.
+TEST_F(BackgroundTest, ItCanBeLeftAtAnyMoment) {
+  Connection.Options.SetDisconnectedMode(false);
+  for (int round = 0; round < 60; ++round) {
+    Connection.Connect();
+    auto statement = New<TUniSQL>();
+    statement->SetConnection(&Connection);
+    statement->SpecificOptions.SetValue(u"NonBlocking", u"True");
+    statement->SetSQL(u"begin null; end;");
+    auto query = New<TUniQuery>();
+    query->SetConnection(&Connection);
+    query->SpecificOptions.SetValue(u"NonBlocking", u"True");
+    query->SetSQL(round % 2 ? u"select * from emp" : u"update emp set sal = sal");
+    statement->Execute();
+    usleep(round * 37 % 1600);
+    if (round % 4 == 1) Connection.Disconnect();
+    if (round % 4 == 2) statement->SetSQL(u"begin null; null; end;");
+    if (round % 4 == 3) statement->UnPrepare();
+    statement = nullptr;
+    query->Execute();
+    usleep(round * 53 % 1600);
+    if (round % 3 == 1) Connection.Disconnect();
+    if (round % 3 == 2) query->Close();
+    query = nullptr;
+    ProcessMainQueue();
+    EXPECT_LE(Connection.ConnectCount(), 1) << round;  // that of Connect
+  }
+  EXPECT_EQ(Connection.ExecuteSQL(u"begin :result := 1 + 1; end;").ToInt32(), 2);
+}
+
+}  // namespace
+}  // namespace tervak
