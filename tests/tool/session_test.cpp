@@ -197,6 +197,7 @@ TEST_F(SessionTest, EveryTaskReadsTableNamesAlike) {
   EXPECT_THAT(Run({"load" + table + "delimiter=, datafile=" + File("f") + ";"}),
               HasSubstr("Load succeeded."));
   EXPECT_THAT(Run({"exportlob" + lob + File("out") + ";"}), HasSubstr("Export succeeded. 2 records."));
+  EXPECT_EQ(Read("out/a"), "text");
   EXPECT_THAT(Run({"importlob" + lob + File("out") + ";"}), HasSubstr("Total 1 records. Error 0 records."));
 }
 
