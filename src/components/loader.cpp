@@ -139,7 +139,7 @@ void TDALoader::WriteColumns() {
 // --- Loading
 
 void TDALoader::PutColumnData(int column, int row, const Variant& value) {
-  InternalLoader().PutColumnData(column, row, value);
+  (FLoader ? *FLoader : InternalLoader()).PutColumnData(column, row, value);
 }
 
 void TDALoader::PutData() {

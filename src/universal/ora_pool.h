@@ -27,6 +27,8 @@ class TOraConnectionParameters : public TCRConnectionParameters {
 class TOraConnectionPoolManager : public TCRConnectionPoolManager {
  public:
   using TCRConnectionPoolManager::TCRConnectionPoolManager;
+  // Idle sessions outlive their users. A program that calls Clear() before it ends logs them off; otherwise the
+  // server ends them when it finds their sockets closed.
   static TOraConnectionPoolManager& Get();
 
  protected:
