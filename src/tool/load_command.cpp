@@ -67,6 +67,7 @@ class TSqlLoader {
   bool ReadRecord(TBlockTextReader& reader, AnsiView& line);
   void Add(AnsiView line);
   bool IsFaulty(AnsiView line);
+  bool MakeFit(AnsiView line);
   void SendBatch();
   void SendAlone(AnsiView line);
   void Commit();
@@ -218,33 +219,38 @@ bool TSqlLoader::ReadRecord(TBlockTextReader& reader, AnsiView& line) {
 void TSqlLoader::Add(AnsiView line) {
   if (IsFaulty(line)) return;
   const std::vector<AnsiView>& fields = FSplitter.Fields();
-  bool grown = false, changed = false, alone = false;
-  for (size_t i = 0; i < FColumns.size(); ++i) {
-    TLoadColumn& column = FColumns[i];
-    const AnsiView value = ValueOf(fields[i]);
-    if (value.size() > column.LongestInBatch) {
-      alone = true;
-    } else if (value.size() > column.Room) {
-      column.Room = std::min(std::bit_ceil(value.size()), column.LongestInBatch);
-      grown = true;
-    }
-    changed |= !column.Suits(value);
-  }
-  if (grown) {
-    size_t bytes = 0;
-    for (const TLoadColumn& column : FColumns) bytes += column.Room;
-    const int most = static_cast<int>(std::max<size_t>(kBatchBytes / bytes, 1));
-    changed |= most < FBatchSize;
-    FBatchSize = std::min(FBatchSize, most);
-  }
-  if (changed || alone) SendBatch();
-  if (TooManyErrors()) return;
-  if (changed) Prepare();
-  if (alone) return SendAlone(line);
+  bool fits = true;
+  for (size_t i = 0; i < FColumns.size(); ++i) fits &= FColumns[i].Takes(fields[i]);
+  if (!fits && !MakeFit(line)) return;
   for (size_t i = 0; i < FColumns.size(); ++i)
     FParams[i]->Values(FWaiting).SetAsAnsiString(ValueOf(fields[i]));
   FBatch[static_cast<size_t>(FWaiting++)] = line;
   if (FWaiting == FBatchSize) SendBatch();
+}
+
+// Changes the batch and the statement for a line that they do not take. False: the line needs no place any more.
+bool TSqlLoader::MakeFit(AnsiView line) {
+  const std::vector<AnsiView>& fields = FSplitter.Fields();
+  bool changed = false, alone = false;
+  size_t bytes = 0;
+  for (size_t i = 0; i < FColumns.size(); ++i) {
+    TLoadColumn& column = FColumns[i];
+    const AnsiView value = ValueOf(fields[i]);
+    if (value.size() > column.LongestInBatch)
+      alone = true;
+    else if (value.size() > column.Room)
+      column.Room = std::min(std::bit_ceil(value.size()), column.LongestInBatch);
+    bytes += column.Room;
+    changed |= column.TakeTimeForm(value);
+  }
+  const int most = static_cast<int>(std::max<size_t>(kBatchBytes / bytes, 1));
+  changed |= most < FBatchSize;
+  FBatchSize = std::min(FBatchSize, most);
+  if (changed || alone) SendBatch();
+  if (TooManyErrors()) return false;
+  if (changed) Prepare();
+  if (alone) SendAlone(line);
+  return !alone;
 }
 
 // Rejects a line that cannot go to the server.

@@ -20,16 +20,6 @@ const TLongValues& LongValuesOf(const String& columnType) {
   return *std::prev(std::end(kLongValues));
 }
 
-TTimeForm TimeFormOf(AnsiView text) {
-  constexpr AnsiView date = "0000-00-00";
-  for (size_t i = 0; i < date.size(); ++i)
-    if (i >= text.size() || (date[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9'))
-      return TTimeForm::Servers;
-  text.remove_prefix(date.size());
-  if (!text.empty() && text[0] != ' ') return TTimeForm::Servers;
-  return text.find_first_of("+-") == AnsiView::npos ? TTimeForm::Unloaded : TTimeForm::UnloadedWithZone;
-}
-
 Bytes BytesFromHex(AnsiView text) {
   const auto isDigit = [](char c) { return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'f'); };
   if (text.size() % 2 || !std::all_of(text.begin(), text.end(), isDigit))
@@ -41,10 +31,20 @@ Bytes BytesFromHex(AnsiView text) {
 
 }  // namespace
 
-bool TLoadColumn::Suits(AnsiView value) {
-  if (!GuessTimeForm || value.empty()) return true;
+TTimeForm TimeFormOf(AnsiView text) {
+  constexpr AnsiView date = "0000-00-00";
+  for (size_t i = 0; i < date.size(); ++i)
+    if (i >= text.size() || (date[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9'))
+      return TTimeForm::Servers;
+  text.remove_prefix(date.size());
+  if (!text.empty() && text[0] != ' ') return TTimeForm::Servers;
+  return text.find_first_of("+-") == AnsiView::npos ? TTimeForm::Unloaded : TTimeForm::UnloadedWithZone;
+}
+
+bool TLoadColumn::TakeTimeForm(AnsiView value) {
+  if (!GuessTimeForm || value.empty()) return false;
   const TTimeForm form = TimeFormOf(value);
-  return std::exchange(TimeForm, form) == form;
+  return std::exchange(TimeForm, form) != form;
 }
 
 void TLoadColumn::Put(AnsiView value, TDAParam& param) const {

@@ -11,6 +11,7 @@ namespace tervak {
 // How the file writes the times of a column that has no format. Unload writes 2024-01-31[ 13:14:15[.123]], with
 // " +02:00" behind it where the column has a zone; what does not look so is left to the server.
 enum class TTimeForm { Servers, Unloaded, UnloadedWithZone };
+TTimeForm TimeFormOf(AnsiView text);
 
 struct TLoadColumn {
   String Name, Type;  // as in the dictionary; the type is "" when that does not tell
@@ -23,8 +24,11 @@ struct TLoadColumn {
   TTimeForm TimeForm = TTimeForm::Servers;
   size_t Room = 32;  // bytes that its values have in the present batch
 
-  // False when the statement must change for the value, which it then does at the next call of Sql().
-  bool Suits(AnsiView value);
+  // The statement and the batch are made for such a value.
+  bool Takes(AnsiView field) const {
+    return field.size() <= Room && (!GuessTimeForm || field.empty() || TimeFormOf(field) == TimeForm);
+  }
+  bool TakeTimeForm(AnsiView value);                // True: the statement changes
   void Put(AnsiView value, TDAParam& param) const;  // a line that goes alone
 };
 
