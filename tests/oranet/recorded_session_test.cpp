@@ -179,5 +179,59 @@ INSTANTIATE_TEST_SUITE_P(
                     TNativeSession{"11.2-native-sysdba.txt", 31, 99, kFieldByField, 6, {0, 0}, 0},
                     TNativeSession{"19.3-native-level7-session.txt", 0, 99, kLarge, 7, {0, 0, 0, 1403}, 1}));
 
+class Images : public TCellObjects {
+ public:
+  void StoreBytes(void*, uint32_t, std::span<const uint8_t> data) override {
+    All.emplace_back(data.begin(), data.end());
+  }
+  std::span<const uint8_t> Load(void*, uint32_t) override { return {}; }
+  std::vector<Bytes> All;
+};
+
+// A query and its fetch, messages without packets around them. The XML is stored in binary.
+TEST(NativeMessages, XmlTypeValuesAreObjects) {
+  const std::vector<TRecordedPacket> messages = ReadRecording("11.2-native-xmltype-and-block.txt");
+  if (messages.empty()) GTEST_SKIP() << "no recordings here";
+  std::vector<TRecordedPacket> packets{{true, Bytes(32)}};
+  packets[0].Data[1] = 32;
+  packets[0].Data[4] = 2;
+  packets[0].Data[8] = 1;
+  packets[0].Data[9] = 0x39;
+  packets[0].Data[12] = 0x20;
+  for (const TRecordedPacket& message : messages) {
+    if (message.Data[0] != 0x10 && message.Data[0] != 6) continue;
+    Bytes packet(10);
+    packet.insert(packet.end(), message.Data.begin(), message.Data.end());
+    if (message.Data[0] == 0x10) packet.erase(packet.begin() + 12, packet.begin() + 15);
+    packet[0] = static_cast<uint8_t>(packet.size() >> 8);
+    packet[1] = static_cast<uint8_t>(packet.size());
+    packet[4] = 6;
+    packets.push_back({true, packet});
+  }
+  TScript script(packets);
+  TNetPacketStream stream;
+  ASSERT_FALSE(stream.ConnectToAddress(std::make_unique<TScriptedStream>(script), "(X=)", false));
+  NativeReader reader(stream, kLarge);
+  reader.Level = 6;
+  TCursor cursor;
+  cursor.Rows = std::make_unique<TRowSet>();
+  for (int i = 0; i < 2; ++i) {
+    reader.Begin(cursor.Rows->Begin());
+    TAnswer(reader, TCallKind::Execute, &cursor).Read();
+    EXPECT_TRUE(reader.Empty());
+    cursor.Rows->End(reader.TakeBuffer());
+  }
+  ASSERT_EQ(cursor.Columns.size(), 2u);
+  EXPECT_EQ(cursor.Columns[1].TypeName, u"XMLTYPE");
+  ASSERT_EQ(cursor.Rows->Available(), 106u);
+  Images images;
+  TValueBuffer defines[2];
+  defines[1].Type = otNamedObject;
+  defines[1].Objects = &images;
+  cursor.Rows->Define(defines);
+  cursor.Rows->Deliver(0, 106);
+  for (const Bytes& image : images.All) EXPECT_THROW(ReadXmlImage(image), TNetError);
+}
+
 }  // namespace
 }  // namespace tervak
