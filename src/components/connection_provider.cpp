@@ -1,5 +1,6 @@
 // TCustomDAConnection: the provider connection behind it.
 #include "components/dataset.h"
+#include "recordstore/application_hooks.h"
 
 namespace tervak {
 
@@ -112,6 +113,7 @@ void TCustomDAConnection::FreeInternalConnection() {
 }
 
 void TCustomDAConnection::PerformConnect() {
+  const TWait wait;
   CreateInternalConnection();
   Monitored(
       GetSQLMonitor(), TMonitorEvent::kConnect, *this, [] { return String(); }, nullptr, u"",

@@ -1,6 +1,7 @@
 // TCustomDADataSet: preparing, opening, fetching and executing.
 #include "components/dataset.h"
 #include "components/updater.h"
+#include "recordstore/application_hooks.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {
@@ -10,6 +11,7 @@ namespace tervak {
 void TCustomDADataSet::Prepare() {
   SmartFetch.CheckNotEnabled(u"Prepare");
   if (Prepared() || Active()) return;
+  const TWait wait;
   TImplicitUse use = BeginUse();
   if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
   Monitored(
@@ -48,6 +50,7 @@ int TCustomDADataSet::AskRecordCount() {
 void TCustomDADataSet::OpenCursor(bool infoOnly) {
   FKeyFieldsCache.clear();
   // The connection stays in use until the dataset is open, and by the cursor until all rows are fetched.
+  const TWait wait;
   const TImplicitUse use = BeginUse();
   TCustomDAConnection* const connection = UsedConnection();
   RunWithFailOver(connection, clOpen, connection->CanReconnect(), false, [&] {
@@ -105,9 +108,11 @@ void TCustomDADataSet::InternalClose() {
 
 void TCustomDADataSet::DoBeforeFetch(bool& cancel) {
   if (BeforeFetch) BeforeFetch(*this, cancel);
+  if (!cancel && !NonBlocking()) StartWait();
 }
 
 void TCustomDADataSet::DoAfterFetch() {
+  if (!NonBlocking()) StopWait();
   if (AfterFetch && (!FetchAll() || FICommand->GetCursorState() == csFetched)) AfterFetch(*this);
   if (FIRecordSet->IsFetchIdle()) FCursorUse.End();
 }
@@ -136,6 +141,7 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
   SmartFetch.CheckNotEnabled(u"Execute");
   if (IsExecuting()) return;
   // Ends here, or in DoAfterExecute when the command runs on in the background.
+  const TWait wait;
   FExecuteUse = BeginUse();
   const ScopedValue inExecute(FInExecute, true);
   try {

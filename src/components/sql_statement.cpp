@@ -1,6 +1,7 @@
 #include "components/sql_statement.h"
 
 #include "components/dataset.h"
+#include "recordstore/application_hooks.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {
@@ -271,6 +272,7 @@ void TCustomDASQL::UpdateCommandSQL() {
 
 void TCustomDASQL::Prepare() {
   if (Prepared()) return;
+  const TWait wait;
   TImplicitUse use = BeginUse();
   Monitored(
       Monitor(), TMonitorEvent::kPrepare, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
@@ -302,6 +304,7 @@ void TCustomDASQL::ExecuteIters(int iters, int offset) {
   FIters = iters;
   FOffset = offset;
   // Ends here, or in DoAfterExecute when the command runs on in the background.
+  const TWait wait;
   FExecuteUse = BeginUse();
   const ScopedValue inExecute(FInExecute, true);
   try {

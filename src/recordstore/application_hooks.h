@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "runtime/exceptions.h"
 #include "runtime/types.h"
 
 namespace tervak {
@@ -25,6 +26,16 @@ inline void StartWait() {
 inline void StopWait() {
   if (ApplicationHooks().OperationEnds) ApplicationHooks().OperationEnds();
 }
+
+class TWait {  // between the two; they may lie in one another
+ public:
+  TWait() { StartWait(); }
+  ~TWait() {
+    Quietly([] { StopWait(); });
+  }
+  TWait(const TWait&) = delete;
+  TWait& operator=(const TWait&) = delete;
+};
 
 inline String GetAppName() { return ApplicationHooks().AppName ? ApplicationHooks().AppName() : String(); }
 

@@ -1,5 +1,7 @@
 #include "components/alerter.h"
 #include "components_fixture.h"
+#include "recordstore/application_hooks.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 namespace {
@@ -299,6 +301,29 @@ TEST_F(ConnectionTest, StatementsHaveTransactionsOfTheirOwn) {
   FStatement.Execute();
   EXPECT_TRUE(transaction.Active());
   EXPECT_EQ(FConnection.ConnectCount(), 1);
+}
+
+TEST_F(ConnectionTest, AnApplicationHearsWhenItWaits) {
+  int depth = 0, starts = 0;
+  ApplicationHooks().OperationStarts = [&] { ++starts, ++depth; };
+  ApplicationHooks().OperationEnds = [&] { --depth; };
+  const Finally reset([] { ApplicationHooks() = {}; });
+  const auto waits = [&](auto&& call) {
+    starts = 0;
+    MessageOf(call);
+    EXPECT_EQ(depth, 0);
+    return starts > 0;
+  };
+  EXPECT_TRUE(waits([&] { FConnection.Connect(); }));
+  EXPECT_TRUE(waits([&] { FQuery.Open(); }));
+  EXPECT_TRUE(waits([&] {
+    while (!FQuery.Eof()) FQuery.Next();
+  }));
+  FStatement.SetSQL(u"DELETE FROM EMP");
+  for (const char16_t* step : {u"nothing", u"execute"}) {
+    FServer.Fail(step);
+    EXPECT_TRUE(waits([&] { FStatement.Execute(); }));
+  }
 }
 
 TEST_F(ConnectionTest, AUseEndsWhatItBegan) {
