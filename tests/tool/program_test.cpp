@@ -80,7 +80,7 @@ TEST(Program, LinesTypedAtATerminal) {
   terminal.Type("connect scott@" + server.Address() + ";\n", "Password: ");
   EXPECT_THAT(terminal.Type("tiger\n", prompt), Not(HasSubstr("tiger")));
   terminal.Type("select 'first' from dual;\nconnect scott/tiger@" + server.Address() + ";\n",
-                "in server\r" + prompt);
+                "Production\r" + prompt);
   // The last remembered line is the query, not the logon. Edited, it runs again.
   EXPECT_THAT(terminal.Type("\x1b[A\x1b[D where 1=0\n", "selected"), HasSubstr("\n0 rows selected"));
 }
