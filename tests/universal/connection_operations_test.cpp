@@ -70,6 +70,15 @@ TEST_F(TConnectionOperations, NextResults) {
   EXPECT_FALSE(Query.Service()->OpenNext());
 }
 
+// Has its handler before anybody can know it.
+class TCounter : public TUniSQLMonitor {
+ public:
+  explicit TCounter(std::atomic<int>& heard) {
+    SetOptions(0);
+    OnSQL = [&](const TObject*, const String&, TDATraceFlag) { ++heard; };
+  }
+};
+
 // Components that are at work ask for the monitor, and it may end before they call it.
 TEST_F(TUniversalTest, AMonitorEndsWhileOthersWork) {
   std::atomic<bool> stop = false;
@@ -84,9 +93,7 @@ TEST_F(TUniversalTest, AMonitorEndsWhileOthersWork) {
       }
     });
   for (int i = 0; i < 100; ++i) {
-    auto monitor = New<TUniSQLMonitor>();
-    monitor->SetOptions(0);
-    monitor->OnSQL = [&](const TObject*, const String&, TDATraceFlag) { ++heard; };
+    const Made<TCounter> monitor(heard);
     for (int told = heard, tries = 0; heard == told && tries < 1000; ++tries) std::this_thread::yield();
   }
   stop = true;
