@@ -5,6 +5,7 @@
 
 #include "common/memory.h"
 #include "oranet/charset_names.h"
+#include "oranet/lob_locator.h"
 #include "oranet/net_object.h"
 #include "oranet/net_statement.h"
 #include "oranet/net_time.h"
@@ -111,6 +112,7 @@ void TNetCells::End() {
     const uint64_t length =
         lob.Length < 0 ? FConnection->LobLength(lob.Locator) : static_cast<uint64_t>(lob.Length);
     if (length > have) FConnection->LobRead(lob.Locator, lob.Type, have + 1, length - have, data);
+    if (IsTemporaryLocator(lob.Locator)) FConnection->LobFreeTemporary(lob.Locator);
     if (lob.Type == otClob)
       DeliverText(lob.Row, {reinterpret_cast<const char16_t*>(data.data()), data.size() / 2});
     else
@@ -151,6 +153,10 @@ void TNetCells::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> da
 
 void TNetCells::StoreLob(void* cell, uint32_t row, const TLobValue& lob) {
   if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
+  if (lob.IsWhole() && IsTemporaryLocator(lob.Locator)) {  // nobody keeps it
+    Bytes locator(lob.Locator.begin(), lob.Locator.end());
+    FConnection->LobFreeTemporary(locator);
+  }
   if (lob.IsWhole() && lob.Type == otClob) {
     String text(lob.Data.size() / 2, 0);
     CopySwapUnicodeBytes(lob.Data.data(), text.data(), text.size() * 2);
