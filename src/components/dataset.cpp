@@ -394,8 +394,9 @@ String TypeText(StringView name, int length, int scale) {
   return size.empty() ? String(name) : String(name) + u"(" + size + u")";
 }
 
-[[noreturn]] void RaiseUnsupportedMapping(const TCRFieldDesc& desc, TFieldType fieldType) {
-  const TDBTypeInfo* const from = DBTypeInfos().FindTypeInfo(desc.DBType);
+[[noreturn]] void RaiseUnsupportedMapping(const TConverterManager& converters, const TCRFieldDesc& desc,
+                                          TFieldType fieldType) {
+  const TDBTypeInfo* const from = converters.FindDBType(desc.DBType);
   const TFieldTypeInfo* const to = FieldTypeInfos().FindTypeInfo(fieldType);
   const String fromText =
       from ? TypeText(from->TypeName, desc.DBLength, desc.DBScale) : Format(u"Unknown(%d)", int{desc.DBType});
@@ -417,7 +418,8 @@ TMemDataSet::TFieldTypeInfo TCustomDADataSet::GetFieldTypeInfo(TFieldDesc& field
     return {type, GetFieldDefSize(type, size), desc->MapLength, desc->MapScale};
   }
   if (!FDataTypeMap->IgnoreInvalidRules)
-    RaiseUnsupportedMapping(*desc, GetFieldType(desc->MapRule->FieldType));
+    RaiseUnsupportedMapping(FIRecordSet->MapRules().GetConverterManager(), *desc,
+                            GetFieldType(desc->MapRule->FieldType));
   return TMemDataSet::GetFieldTypeInfo(field);
 }
 

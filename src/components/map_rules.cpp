@@ -52,16 +52,14 @@ void TDAMapRules::WriteTo(TCRMapRules& rules) const {
   rules.IgnoreInvalidRules = IgnoreInvalidRules;
   for (int i = 0; i < static_cast<int>(Count()); ++i) {
     const TDAMapRule& r = GetItem(i);
+    if (auto error = FieldTypeInfos().CheckFieldType(r.FieldType, r.FieldLength, r.FieldScale)) {
+      if (IgnoreInvalidRules) continue;
+      error->Raise();
+    }
     rules.AddRule(r.FieldName, r.DBType, r.DBLengthMin, r.DBLengthMax, r.DBScaleMin, r.DBScaleMax,
                   FFieldTypeMap().GetDataType(r.FieldType), r.FieldLength, r.FieldScale, r.IgnoreErrors,
                   r.Format);
   }
-}
-
-std::unique_ptr<Exception> TDAMapRules::CheckRule(const TDAMapRule& r) const {
-  if (auto error = FieldTypeInfos().CheckFieldType(r.FieldType, r.FieldLength, r.FieldScale)) return error;
-  return DBTypeInfos().CheckDBType(r.DBType, r.DBLengthMin, r.DBLengthMax, r.DBScaleMin, r.DBScaleMax,
-                                   r.FieldName.empty());
 }
 
 }  // namespace tervak

@@ -32,9 +32,7 @@ class TDAMapRules : public TMapRules {
                             bool ignoreErrors = false, const String& format = {});
   void Assign(const TPersistent& source) override;
 
-  void WriteTo(TCRMapRules& rules) const;
-  // What is wrong with a rule, or null.
-  std::unique_ptr<Exception> CheckRule(const TDAMapRule& rule) const;
+  void WriteTo(TCRMapRules& rules) const;  // raises for a rule that cannot be
 
   bool IgnoreInvalidRules = false;  // leave them out instead of raising
 

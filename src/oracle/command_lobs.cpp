@@ -8,10 +8,6 @@
 
 namespace tervak {
 
-static bool IsLob(TDataTypeCode type) {
-  return (type >= dtOraBlob && type <= dtWideOraClob) || type == dtNClob;
-}
-
 template <class F>
 static void ForEachLob(TOraParamDesc& param, F&& visit) {
   for (int i = 0; i < std::max(param.GetArraySize(), 1); ++i)
@@ -28,7 +24,7 @@ bool TOCICommand::PrepareLobParams() {
   bool any = false;
   for (int i = 0; i < Params.Count(); ++i) {
     TOraParamDesc& param = Param(i);
-    if (!IsLob(param.GetDataType())) continue;
+    if (!IsOraLob(param.GetDataType())) continue;
     const TParamDirection direction = param.GetParamType();
     if (direction == pdUnknown || (direction == pdInputOutput && !writeBefore))
       throw Exception(u"Lob parameter should be Input or Output");
@@ -59,9 +55,7 @@ void TOCICommand::FinishParams() {
     TOraParamDesc& param = Param(i);
     if (!param.BindHandle || param.GetDataType() == dtUnknown) continue;
     param.FinishExecute(TrimFixedChar);
-    if (param.GetDataType() == dtCursor) {
-      if (auto* cursor = dynamic_cast<TOraCursor*>(param.GetObject())) cursor->DetectState();
-    } else if (IsLob(param.GetDataType())) {
+    if (IsOraLob(param.GetDataType())) {
       ForEachLob(param, [&](TOraLob& lob) {
         if (param.IsInput() && writeAfter && !lob.IsTemporary()) {
           Compress(param, lob, compressOnServer);

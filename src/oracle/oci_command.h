@@ -99,9 +99,8 @@ class TOCICommand : public TCRCommand {
   void Check(const TOCIResult& result);
   TOCISvcCtx& SvcCtx() const { return *FSvcCtx; }
 
-  // --- Types. All three raise "Data type is not supported" for what they do not know.
+  // --- Types. Both raise "Data type is not supported" for what they do not know.
   static uint16_t GetOraType(TDataTypeCode dataType, TDataTypeCode subDataType);
-  static TDataTypeCode GetSubDataType(uint16_t dbType);
   // Of a described column, when no rule says otherwise. `length` is the precision of a number.
   TDataTypeCode GetDataType(uint16_t dbType, int length, int scale, bool longStrings) const;
   TNumberPrecisions GetPrecisions() const;

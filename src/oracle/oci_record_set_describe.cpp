@@ -147,16 +147,17 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   Ref<TOraType> objectType;
   if (column.Type == otNamedObject) objectType = ObjectTypes().FindType(command.SvcCtx(), column.TypeName);
   field.SetObjectType(objectType.Get());
-  field.DBType = TOraConverterManager::GetDBType(
+  const TOraTypeInfo* const info = FindOraTypeByCode(
       column.Type, objectType ? objectType->DataType : TDataTypeCode{dtUnknown}, column.National);
+  field.DBType = info ? info->DBType : 0;
   field.DBLength = column.Length;
   field.DBScale = column.Scale;
   field.National = column.National;
-  if (field.DBType == 0 || field.DBType == odReference)
+  if (!info)
     throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
                                 column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
 
-  TDataTypeCode subType = TOCICommand::GetSubDataType(field.DBType);
+  TDataTypeCode subType = info->SubType;
   if (field.DBType == odNumber && column.Length == kUnlimited && column.Scale == kUnlimited)
     subType = dtNumberFloating;
   const TFetchConverter* const converter =
@@ -212,6 +213,9 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     case dtVarBytes:
       if (isText) length *= 2;
       break;
+    case dtReference:
+      length = 500;  // digits
+      break;
     case dtRowId:
       length = 18;
       break;
@@ -238,8 +242,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     default:
       length = 0;
   }
-  const bool isChar = (subType >= dtString && subType <= dtFixedWideChar) ||
-                      (subType >= dtFixedNChar && subType <= dtNWideString);
+  const bool isChar = IsCharSubType(subType);
   if (isChar) {
     field.CharLength = Limit(column.Length);
     // Each line feed may come out as CR and LF.

@@ -10,6 +10,7 @@
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_time.h"
+#include "oracle/ora_value.h"
 #include "oranet/charset_names.h"
 #include "oranet/value_buffer.h"
 #include "oratypes/datetime_format.h"
@@ -17,12 +18,6 @@
 namespace tervak {
 
 namespace {
-
-bool IsCharType(TDataTypeCode subType) {
-  return (subType >= dtString && subType <= dtFixedWideChar && subType != dtExtString &&
-          subType != dtExtWideString) ||
-         (subType >= dtFixedNChar && subType <= dtNWideString);
-}
 
 // Writes the text and its length into a record; `text` only lends its memory.
 void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String& text, uint8_t* value) {
@@ -105,7 +100,7 @@ void TOCIRecordSet::AllocFetchBuffer() {
           for (int i = 0; i < FFetchRows; ++i)
             FXmls.push_back(NewShared<TOraXML>(Command().Connection().SvcCtx(),
                                                static_cast<TOraType*>(field.ObjectType())));
-        } else if (IsCharType(subType))
+        } else if (IsCharSubType(subType))
           bySlot(TFetchColumn::MemoText, 2 + (type == dtWideMemo ? 2 * length + 2 : length + 1));
         else
           column.Action = TFetchColumn::Pieces;
@@ -166,17 +161,9 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
       if (GetFieldObject(column.Field, record)) continue;  // the last block had no use for it
       CreateComplexField(record, column.Field);
       if (column.Action != TFetchColumn::Handle) continue;
-      TSharedObject* const object = GetFieldObject(column.Field, record);
-      if (auto* lob = dynamic_cast<TOraLob*>(object))
-        put(row, *lob->OCIHandlePtr());
-      else if (auto* time = dynamic_cast<TOraTimeStamp*>(object))
-        put(row, *time->OCIHandlePtr());
-      else if (auto* interval = dynamic_cast<TOraInterval*>(object))
-        put(row, *interval->OCIHandlePtr());
-      else if (auto* value = dynamic_cast<TOraObject*>(object))
-        put(row, *value->OCIHandlePtr());
-      else
-        put(row, dynamic_cast<TOraCursor&>(*object).GetOCIStmt());
+      put(row, *OraValueForm(column.Field->DataType())
+                    .Value(*GetFieldObject(column.Field, record))
+                    .OCIHandlePtr());
     }
   }
 }
@@ -385,19 +372,15 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
     case TFetchColumn::XmlText:
       forValues([&](uint8_t* value, uint8_t*, int row) {
         TOraXML& xml = *FXmls[static_cast<size_t>(column.Times + row)];
-        xml.ValueChanged();
+        xml.AfterFetch();
         static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value)).SetAsWideString(xml.GetAsString());
       });
       break;
     case TFetchColumn::Handle:
-      if (field.DataType() == dtCursor)
-        forValues([&](uint8_t* value, uint8_t*, int) {
-          static_cast<TOraCursor&>(*Marshal::ReadPtr<TSharedObject>(value)).State = csExecuted;
-        });
-      else if (field.IsObject())
-        forRows([&](uint8_t* record, uint8_t*, int) {
-          static_cast<TOraObject&>(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset)).ValueChanged();
-        });
+      if (field.IsBlob()) break;  // see ReadFetchedLobs
+      forRows([&, toValue = OraValueForm(field.DataType()).Value](uint8_t* record, uint8_t*, int) {
+        toValue(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset)).AfterFetch();
+      });
       break;
     case TFetchColumn::Pieces:
       forRows([&](uint8_t* record, uint8_t*, int) {
@@ -416,7 +399,7 @@ void TOCIRecordSet::ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* bl
   for (int row = 0; row < rows; ++row) {
     uint8_t* const record = FBlockManager.Item(block, row)->Record();
     auto& lob = static_cast<TOraLob&>(*GetFieldObject(column.Field, record));
-    lob.LocatorChanged();
+    lob.AfterFetch();
     if (!readNow || !lob.NeedsRead()) continue;
     lob.CheckValue();
     lob.SetCompressed(compress);

@@ -12,9 +12,6 @@ namespace tervak {
 
 namespace {
 
-bool IsDate(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
-bool IsTime(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtTimeStampLTZ; }
-bool IsInterval(TDataTypeCode type) { return type == dtIntervalYM || type == dtIntervalDS; }
 bool IsValueObject(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtNumber; }
 bool KnowsNull(TDataTypeCode type) { return IsValueObject(type) || IsObjectType(type); }
 
@@ -53,7 +50,7 @@ Own<TCRRecordSet> TOCIRecordSetClass::Make() const { return New<TOCIRecordSet>()
 Own<TFieldDesc> TOCIRecordSetClass::CreateFieldDesc() const { return New<TOCIFieldDesc>(*this); }
 
 int TOCIRecordSetClass::GetBufferSize(TDataTypeCode type, int length) const {
-  return IsDate(type) ? 7 : type == dtUndefined ? length : TCRRecordSetClass::GetBufferSize(type, length);
+  return IsOraDate(type) ? 7 : type == dtUndefined ? length : TCRRecordSetClass::GetBufferSize(type, length);
 }
 
 bool TOCIRecordSetClass::IsBlobDataType(TDataTypeCode type) const {
@@ -151,7 +148,7 @@ static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {
 TCRRecordSet::TExactValue TOCIRecordSet::GetExactValue(const TFieldDesc* desc, const uint8_t* recBuf) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
   const TDataTypeCode type = field.DataType();
-  const bool isObject = !field.HasParent() && (type == dtNumber || IsTime(type));
+  const bool isObject = !field.HasParent() && (type == dtNumber || IsOraTime(type));
   if ((!isObject && field.ExactOffset < 0) || GetNull(desc, const_cast<uint8_t*>(recBuf))) return {};
   if (isObject) {
     const uint8_t* const value = recBuf + field.DataOffset;
@@ -225,10 +222,7 @@ bool TOCIRecordSet::TestNull(const TFieldDesc* field, uint8_t* recBuf) {
   if (KnowsNull(type)) {
     TSharedObject* const object = GetFieldObject(field, recBuf);
     if (!object) return true;
-    if (IsTime(type)) return static_cast<TOraTimeStamp*>(object)->GetIsNull();
-    if (IsInterval(type)) return static_cast<TOraInterval*>(object)->GetIsNull();
-    if (IsObjectType(type)) return static_cast<TOraObject*>(object)->GetIsNull();
-    return static_cast<TOraNumber*>(object)->GetIsNull();
+    return OraValueForm(type).Value(*object).GetIsNull();
   }
   return Marshal::ReadInt16(recBuf, IndicatorOffset(field)) != 0 && CheckBlobNull(field, recBuf);
 }
@@ -243,73 +237,26 @@ void TOCIRecordSet::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value
   if (!object) return;
   if (field->IsBlob())
     static_cast<TBlob*>(object)->Clear();
-  else if (IsTime(type))
-    static_cast<TOraTimeStamp*>(object)->SetNull();
-  else if (IsInterval(type))
-    static_cast<TOraInterval*>(object)->SetNull();
-  else if (type == dtNumber)
-    static_cast<TOraNumber*>(object)->SetNull();
-  else if (IsObjectType(type))
-    static_cast<TOraObject*>(object)->SetIsNull(true);
+  else if (KnowsNull(type))
+    OraValueForm(type).Value(*object).SetNull();
 }
 
 // --- Objects
 
 void TOCIRecordSet::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field) {
-  const TDataTypeCode type = field->DataType();
-  const auto put = [&](Ref<TSharedObject> object) {
-    Marshal::WritePtr(recBuf, field->DataOffset, object.Detach());
-  };
-  const auto svcCtx = [&] {
-    const auto* connection = static_cast<const TOCIConnection*>(FCommand->GetConnection());
-    return connection ? connection->SvcCtx() : nullptr;
-  };
-  const auto putLob = [&](Ref<TOraLob> lob) {
-    lob->SetCached(Command().Options().CacheLobs);
-    lob->EnableRollback();
-    put(std::move(lob));
-  };
-  switch (type) {
-    case dtOraBlob:
-      return putLob(NewShared<TOraLob>(svcCtx(), ltBlob, false));
-    case dtOraClob:
-    case dtWideOraClob:
-    case dtNClob:
-      return putLob(NewShared<TOraLob>(svcCtx(), field->SubDataType() == dtNClob ? ltNClob : ltClob,
-                                       type != dtOraClob));
-    case dtBFile:
-    case dtCFile:
-      return putLob(NewShared<TOraFile>(svcCtx()));
-    case dtTimeStamp:
-    case dtTimeStampTZ:
-    case dtTimeStampLTZ: {
-      auto time = NewShared<TOraTimeStamp>(type);
-      time->Precision = static_cast<uint8_t>(field->Scale);
-      return put(std::move(time));
-    }
-    case dtIntervalYM:
-    case dtIntervalDS: {
-      auto interval = NewShared<TOraInterval>(type);
-      interval->Value().LeadPrecision = field->Length;
-      interval->Value().FracPrecision = field->Scale;
-      return put(std::move(interval));
-    }
-    case dtNumber:
-      return put(NewShared<TOraNumber>());
-    case dtCursor: {
-      auto cursor = NewShared<TOraCursor>();
-      cursor->Attach(svcCtx());
-      return put(std::move(cursor));
-    }
-    case dtObject:
-    case dtArray:
-    case dtTable:
-    case dtXML:
-    case dtAnyData:
-      return put(NewOraObject(type, svcCtx(), static_cast<TOraType*>(field->ObjectType())));
-    default:
-      TCRRecordSet::CreateComplexField(recBuf, field);
+  const TOraValueForm& form = OraValueForm(field->DataType());
+  if (!form.Value) return TCRRecordSet::CreateComplexField(recBuf, field);
+  const auto* connection = static_cast<const TOCIConnection*>(FCommand->GetConnection());
+  Ref<TSharedObject> object =
+      form.Make(field->DataType(),
+                {connection ? connection->SvcCtx() : nullptr, static_cast<TOraType*>(field->ObjectType()),
+                 field->SubDataType() == dtNClob, field->Length, field->Scale});
+  if (field->IsBlob()) {
+    auto& lob = static_cast<TOraLob&>(*object);
+    lob.SetCached(Command().Options().CacheLobs);
+    lob.EnableRollback();
   }
+  Marshal::WritePtr(recBuf, field->DataOffset, object.Detach());
 }
 
 void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc* field) {
@@ -320,14 +267,8 @@ void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const
   if (type == dtCursor) {
     FreeComplexField(dest, field);
     Marshal::WritePtr(dest, field->DataOffset, Ref(from).Detach());
-  } else if (TSharedObject* const to = GetFieldObject(field, dest); IsTime(type)) {
-    static_cast<TOraTimeStamp*>(to)->Assign(static_cast<TOraTimeStamp&>(*from));
-  } else if (IsObjectType(type)) {
-    static_cast<TOraObject*>(to)->Assign(static_cast<TOraObject&>(*from));
-  } else if (IsInterval(type)) {
-    static_cast<TOraInterval*>(to)->Assign(static_cast<TOraInterval&>(*from));
   } else {
-    static_cast<TOraNumber*>(to)->Assign(static_cast<TOraNumber&>(*from));
+    OraValueForm(type).Value(*GetFieldObject(field, dest)).CopyFrom(*from);
   }
 }
 
@@ -335,9 +276,9 @@ void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const
 
 Variant TOCIRecordSet::GetDataAsVariant(const TFieldValue& value, bool useRollback) {
   const TDataTypeCode type = value.DataType;
-  if (IsTime(type)) return Variant::Date(ObjectAt<TOraTimeStamp>(value.Data).GetAsDateTime());
-  if (IsInterval(type)) return ObjectAt<TOraInterval>(value.Data).GetAsString();
-  if (type == dtNumber) return ObjectAt<TOraNumber>(value.Data).GetAsFloat();
+  if (IsOraTime(type)) return Variant::Date(ObjectAt<TOraTimeStamp>(value.Data).GetAsDateTime());
+  if (IsOraInterval(type)) return ObjectAt<TOraInterval>(value.Data).GetAsString();
+  if (type == dtNumber) return OraNumberToVariant(ObjectAt<TOraNumber>(value.Data).Value.Bytes());
   if (type == dtXML) return ObjectAt<TOraXML>(value.Data).GetAsString();
   if (type == dtAnyData) return ObjectAt<TOraAnyData>(value.Data).GetAsVariant();
   if (IsObjectType(type)) return SharedObjectToVariant(&ObjectAt<TSharedObject>(value.Data));
@@ -357,7 +298,7 @@ void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& valu
       number.SetAsString(value.ToString());
     else
       throw EConvertError(u"Cannot convert type");
-  } else if (IsTime(type)) {
+  } else if (IsOraTime(type)) {
     auto& time = ObjectAt<TOraTimeStamp>(slot.Data);
     if (value.IsStr())
       time.SetAsString(value.ToString());
@@ -367,7 +308,7 @@ void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& valu
       time.SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
     else
       time.SetAsDateTime(value.ToDate());
-  } else if (IsInterval(type)) {
+  } else if (IsOraInterval(type)) {
     ObjectAt<TOraInterval>(slot.Data).SetAsString(value.ToString());
   } else if (type == dtXML) {
     ObjectAt<TOraXML>(slot.Data).SetAsString(value.ToString());
@@ -407,7 +348,7 @@ int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TVa
     plainB.DataType = PlainType(type);
     return TCRRecordSet::CompareValues(plainA, plainB, options);
   }
-  if (IsTime(type)) {
+  if (IsOraTime(type)) {
     const auto& time = ObjectAt<TOraTimeStamp>(b.Data);
     if (a.DataType == type) return ObjectAt<TOraTimeStamp>(a.Data).Compare(time);
     const Made<TOraTimeStamp> other(type);
@@ -418,7 +359,7 @@ int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TVa
     PutDataAsVariant(slot, GetDataAsVariant(a));
     return other.Compare(time);
   }
-  if (IsInterval(type)) {
+  if (IsOraInterval(type)) {
     const auto& interval = ObjectAt<TOraInterval>(b.Data);
     if (a.DataType == type) return ObjectAt<TOraInterval>(a.Data).Compare(interval);
     Made<TOraInterval> other(type);
@@ -451,12 +392,12 @@ bool TOCIRecordSet::DescribeFieldType(const TFieldDesc* field, TDataTypeCode& ty
     return true;
   };
   const TDataTypeCode own = field->DataType();
-  if (own == dtSQLTimeStamp || IsTime(own)) return answer(dtSQLTimeStamp, u"TIMESTAMP");
+  if (own == dtSQLTimeStamp || IsOraTime(own)) return answer(dtSQLTimeStamp, u"TIMESTAMP");
   if (own == dtOraClob || own == dtXML) return answer(dtMemo, u"MEMO");
   if (own == dtOraBlob) return answer(dtBlob, u"BLOB");
   if (own == dtWideOraClob) return answer(dtWideMemo, u"WIDEMEMO");
   if (own == dtNumber) return answer(dtFloat, u"DOUBLE");
-  if (IsInterval(own)) {
+  if (IsOraInterval(own)) {
     length = 255;
     return answer(dtString, u"VARCHAR");
   }

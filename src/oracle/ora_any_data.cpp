@@ -7,52 +7,6 @@
 
 namespace tervak {
 
-static uint16_t TypeCodeOf(TDataTypeCode type) {
-  switch (type) {
-    case dtString:
-    case dtExtString:
-    case dtWideString:
-    case dtExtWideString:
-    case dtNString:
-    case dtNWideString:
-      return OCI_TYPECODE_VARCHAR2;
-    case dtFixedChar:
-    case dtFixedWideChar:
-    case dtFixedNChar:
-    case dtFixedNWideChar:
-      return OCI_TYPECODE_CHAR;
-    case dtBCD:
-    case dtFMTBCD:
-      return OCI_TYPECODE_NUMBER;
-    case dtDateTime:
-      return OCI_TYPECODE_DATE;
-    case dtSQLTimeStamp:
-    case dtTimeStamp:
-      return OCI_TYPECODE_TIMESTAMP;
-    case dtTimeStampTZ:
-      return OCI_TYPECODE_TIMESTAMP_TZ;
-    case dtTimeStampLTZ:
-      return OCI_TYPECODE_TIMESTAMP_LTZ;
-    case dtIntervalYM:
-      return OCI_TYPECODE_INTERVAL_YM;
-    case dtIntervalDS:
-      return OCI_TYPECODE_INTERVAL_DS;
-    case dtBytes:
-    case dtVarBytes:
-    case dtExtVarBytes:
-      return OCI_TYPECODE_RAW;
-    case dtOraBlob:
-      return OCI_TYPECODE_BLOB;
-    case dtOraClob:
-    case dtWideOraClob:
-    case dtNClob:
-      return OCI_TYPECODE_CLOB;
-    default:
-      Assert(type >= dtInt8 && type <= dtExtended, "Unknown data type");
-      return OCI_TYPECODE_NUMBER;
-  }
-}
-
 void TOraAnyData::CheckType() const {
   TOraObject::CheckType();
   if (ObjectType()->DataType != dtAnyData) throw Exception(u"Type of object must be ANYDATA");
@@ -63,13 +17,10 @@ TOCISvcCtx& TOraAnyData::CheckSvcCtx() const {
   return *OCISvcCtx();
 }
 
-void TOraAnyData::FindOwnType() {
-  if (!ObjectType()) SetObjectType(ObjectTypes().FindType(CheckSvcCtx(), u"SYS.ANYDATA").Get());
-}
-
 // --- What it holds
 
 TOraObject& TOraAnyData::Content() {
+  if (FObject) BeforeBind();
   if (FContent) return *FContent;
   if (GetIsNull()) throw EConvertError(u"Cannot convert type");
   TOCISvcCtx& svcCtx = CheckSvcCtx();
@@ -86,24 +37,43 @@ TOraObject& TOraAnyData::Content() {
   return *FContent;
 }
 
-TOraObject& TOraAnyData::NewContent(TDataTypeCode type) {
+void TOraAnyData::MakeContent(uint16_t typeCode, bool isNational,
+                              const std::shared_ptr<TNetTypeDescriptor>& type) {
   TOCISvcCtx& svcCtx = CheckSvcCtx();
   auto& session = dynamic_cast<TNetSession&>(*svcCtx.hOCISvcCtx());
-  const bool national = type >= dtFixedNChar && type <= dtNClob;
   const Ref<TOraType> content =
-      ObjectTypes().FindType(svcCtx, AnyDataContent(session, TypeCodeOf(type), national, nullptr));
+      ObjectTypes().FindType(svcCtx, AnyDataContent(session, typeCode, isNational, type));
   FContent = NewShared<TOraObject>(Ref(&svcCtx), content.Get());
   FContent->SetIsNull(false);
+}
+
+TOraObject& TOraAnyData::NewContent(TDataTypeCode type) {
+  const uint16_t code = OraValueForm(type).TypeCode;
+  Assert(code != 0, "Unknown data type");
+  MakeContent(code, type >= dtFixedNChar && type <= dtNClob, nullptr);
+  FObject = nullptr;
+  FSetType = type;
   FChanged = true;
   return *FContent;
 }
 
 TDataTypeCode TOraAnyData::GetValueType() {
-  return GetIsNull() ? TDataTypeCode{0} : Content().ObjectType()->GetAttribute(0)->DataType;
+  if (FObject) return FSetType;
+  if (GetIsNull()) return 0;
+  const TDataTypeCode type = Content().ObjectType()->GetAttribute(0)->DataType;
+  return type == dtFloat && (FSetType == dtInt32 || FSetType == dtInt64) ? FSetType : type;
 }
 
 void TOraAnyData::SetValueType(TDataTypeCode value) {
-  if (value != GetValueType()) NewContent(value);
+  if (value == GetValueType()) return;
+  if (!IsObjectType(value) || value == dtAnyData) {
+    NewContent(value);
+    return;
+  }
+  SetIsNull(true);
+  FObject = NewOraObject(value, Ref(&CheckSvcCtx()));
+  FSetType = value;
+  FChanged = true;
 }
 
 Variant TOraAnyData::GetAsVariant() {
@@ -118,7 +88,8 @@ Variant TOraAnyData::GetAsVariant() {
     case dtInt64:
       return GetAsLargeInt();
     case dtFloat:
-      return GetAsFloat();
+      if (Content().ObjectType()->GetAttribute(0)->SubDataType) return GetAsFloat();  // a binary one
+      return OraNumberToVariant(StrToOraNumber(GetAsString()).Bytes());
     case dtDateTime:
       return Variant::Date(GetAsDateTime());
     case dtTimeStamp:
@@ -140,7 +111,9 @@ void TOraAnyData::SetAsVariant(const Variant& value) {
     SetAsString(value.ToString());
   } else if (value.Type() == varDate) {
     SetAsDateTime(value.ToDate());
-  } else if (value.IsFloat() || value.Type() == varCurrency) {
+  } else if (value.Type() == varCurrency) {
+    NewContent(dtFloat).WriteString(kValue, value.ToString());
+  } else if (value.IsFloat()) {
     SetAsFloat(value.ToDouble());
   } else if (value.IsOrdinal() && value.Type() != varBoolean) {
     SetAsLargeInt(value.ToInt64());
@@ -155,28 +128,37 @@ bool TOraAnyData::GetIsNull() { return !FChanged && TOraObject::GetIsNull(); }
 
 void TOraAnyData::SetIsNull(bool value) {
   if (!value) return;
-  FContent = nullptr;
+  FContent = FObject = nullptr;
+  FSetType = 0;
   FChanged = false;
   TOraObject::SetIsNull(true);
 }
 
-void TOraAnyData::ValueChanged() {
-  TOraObject::ValueChanged();
-  FContent = nullptr;
+void TOraAnyData::AfterFetch() {
+  TOraObject::AfterFetch();
+  FContent = FObject = nullptr;
+  FSetType = 0;
   FChanged = false;
 }
 
 void TOraAnyData::Assign(TOraObject& source) {
   if (!dynamic_cast<TOraAnyData*>(&source)) throw EConvertError(u"Cannot convert type to AnyData");
-  source.PrepareBind();
+  source.BeforeBind();
   TOraObject::Assign(source);
 }
 
-void TOraAnyData::PrepareBind() {
-  FindOwnType();
+void TOraAnyData::BeforeBind() {
   OCIHandle target = &CheckAlloc();
   if (!FChanged) return;
-  FContent->PrepareBind();
+  if (const Ref<TOraObject> object = std::exchange(FObject, nullptr)) {
+    if (object->GetIsNull()) return SetIsNull(true);
+    object->BeforeBind();
+    const std::shared_ptr<TNetTypeDescriptor> type = object->ObjectType()->Descriptor().shared_from_this();
+    MakeContent(type->TypeCode, false, type);
+    TSharedObject* const source = object.Get();
+    FContent->SetAttributeValue(kValue, &source, 0);
+  }
+  FContent->BeforeBind();
   TNetObject& content = dynamic_cast<TNetObject&>(**FContent->OCIHandlePtr());
   const TNetTypeAttribute& held = *content.Type()->Attributes[0];
   TNetSlot& slot = *content.SlotAt(0);

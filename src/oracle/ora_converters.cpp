@@ -20,16 +20,14 @@ T& ObjectAt(const void* slot) {
 template <TDataTypeCode D>
 TConvertStatus NumberTo(TConvertInfo& info) {
   const auto& number = ObjectAt<TOraNumber>(info.Source);
-  const auto bytes = number.Value.Bytes();
   if constexpr (KindOf(D) == tkText) {
     return TDataConverters::WriteNumberText(info, D, number.GetAsString());
-  } else if constexpr (std::is_integral_v<TStoredNumber<D>>) {
-    int64_t whole = 0;
-    if (TOCINumber::TryToInt(bytes, whole)) return PutNumber<D>(info, Wide{whole});
-    return PutNumber<D>(info, Wide{TOCINumber::ToInt(bytes)}, csValueOutOfRange);
   } else if constexpr (std::is_floating_point_v<TStoredNumber<D>>) {
     return PutNumber<D>(info, number.GetAsFloat());
   } else {
+    if constexpr (std::is_integral_v<TStoredNumber<D>>)
+      if (int64_t bound; !TOCINumber::TryToInt(number.Value.Bytes(), bound))
+        return PutNumber<D>(info, Wide{bound}, csValueOutOfRange);
     const auto decimal = TryStrToBcd(number.GetAsString());
     return PutNumber<D>(info, decimal.value_or(TBcd{}), decimal ? csSuccess : csValueOutOfRange);
   }
@@ -112,6 +110,8 @@ struct TFetchRule {
 TOraConverterManager::TOraConverterManager() {
   const std::initializer_list<TDataTypeCode> wholes = {dtBoolean, dtInt8,  dtUInt8,  dtInt16,
                                                        dtUInt16,  dtInt32, dtUInt32, dtInt64};
+  const std::initializer_list<TDataTypeCode> integers = {dtInt8,   dtUInt8, dtInt16, dtUInt16,
+                                                         dtInt32, dtUInt32, dtInt64};
   const std::initializer_list<TDataTypeCode> texts = {dtString, dtExtString, dtWideString, dtExtWideString};
   const TFetchRule rules[] = {
       {odChar, {dtString, dtFixedChar}, dtString},
@@ -124,7 +124,12 @@ TOraConverterManager::TOraConverterManager() {
       {odNVarchar2, {dtWideString}, dtWideString},
       {odNumber, wholes, dtInt16, 1, 4, 0, 0},
       {odNumber, wholes, dtInt32, 5, 9, 0, 0},
-      {odNumber, wholes, dtInt64, 10, -1, 0, 0},
+      {odNumber, wholes, dtInt64, 10, 18, 0, 0},
+      {odNumber, {dtBoolean}, dtFloat},
+      // Any others may have more digits than 64 bits or a double.
+      {odNumber, integers, dtNumber},
+      {odFloat, integers, dtNumber},
+      {odFloat, {dtBCD, dtFMTBCD}, dtNumber},
       {odNumber, {dtFloat, dtCurrency, dtSingle}, dtFloat},
       {odNumber, {dtBCD}, dtBCD, -1, 14, -1, 4},
       {odNumber, {dtBCD, dtFMTBCD}, dtFMTBCD},

@@ -28,6 +28,11 @@ OCIHandle TOraCursor::GetOCIStmt() {
   return FhOCIStmt;
 }
 
+OCIHandle* TOraCursor::OCIHandlePtr() {
+  GetOCIStmt();
+  return &FhOCIStmt;
+}
+
 void TOraCursor::Borrow(OCIHandle stmt) {
   Assert(!FhOCIStmt, "The cursor has a statement");
   FhOCIStmt = stmt;

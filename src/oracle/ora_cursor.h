@@ -2,14 +2,14 @@
 
 #include <atomic>
 
-#include "oracle/oracle_home.h"
+#include "oracle/ora_value.h"
 #include "provider/command.h"
 
 namespace tervak {
 
 // A statement handle with several holders: the command that works on it, a REF CURSOR parameter, the list of
 // implicit results, a record set. It also keeps the state of the command that uses it.
-class TOraCursor : public TCRCursor {
+class TOraCursor : public TCRCursor, public TOraValue {
  public:
   // Where the next handle comes from. One of another session is freed first.
   void Attach(Ref<TOCISvcCtx> svcCtx);
@@ -20,6 +20,15 @@ class TOraCursor : public TCRCursor {
   void Borrow(OCIHandle stmt);  // a handle that another one owns
   void DetectState();           // whether the server has opened it
   void FreeCursor() noexcept;   // the handle, and the session
+
+  OCIHandle* OCIHandlePtr() override;
+  bool GetIsNull() override { return false; }
+  void SetNull() override {}
+  void CopyFrom(TSharedObject&) override {
+    throw EConvertError(u"Cannot convert type");
+  }  // one has one holder
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override { Attach(std::move(value)); }
+  void AfterFetch() override { DetectState(); }
 
   bool CanFetch() override { return State >= csExecuted && State <= csFetchingAll; }
   void Disconnect() override { FreeCursor(); }

@@ -1,118 +1,72 @@
 #include "oracle/ora_data_types.h"
 
+#include "oranet/value_buffer.h"
+
 namespace tervak {
 
-void RegisterOraDBTypes() {
-  static constexpr struct {
-    TOraDBTypeCode Code;
-    const char16_t* Name;
-    bool HasLength = false, HasScale = false;
-  } types[] = {
-      {odChar, u"Char", true},
-      {odVarchar2, u"Varchar2", true},
-      {odNChar, u"NChar", true},
-      {odNVarchar2, u"NVarchar2", true},
-      {odNumber, u"Number", true, true},
-      {odInteger, u"Integer"},
-      {odFloat, u"Float"},
-      {odBinaryFloat, u"BinaryFloat"},
-      {odBinaryDouble, u"BinaryDouble"},
-      {odDate, u"Date"},
-      {odTimeStamp, u"TimeStamp"},
-      {odTimeStampTZ, u"Time Stamp With Time Zone"},
-      {odTimeStampLTZ, u"Time Stamp With Local Time Zone"},
-      {odBlob, u"Blob"},
-      {odClob, u"Clob"},
-      {odNClob, u"NClob"},
-      {odBFile, u"BFile"},
-      {odCFile, u"CFile"},
-      {odLong, u"Long"},
-      {odRaw, u"Raw", true},
-      {odLongRaw, u"LongRaw"},
-      {odRowID, u"RowID"},
-      {odURowID, u"URowID"},
-      {odXML, u"XML"},
-      {odIntervalYM, u"IntervalYM"},
-      {odIntervalDS, u"IntervalDS"},
-      {odCursor, u"Cursor"},
-      {odObject, u"Object"},
-      {odReference, u"Reference"},
-      {odLabel, u"Label"},
-      {odUndefined, u"Undefined"},
-      {odDecimal, u"Decimal"},
-      {odAnyData, u"AnyData"},
-  };
-  for (const auto& type : types) DBTypeInfos().Add(type.Code, type.Name, type.HasLength, type.HasScale);
+namespace {
+
+// The order counts where types share a code: the first one answers, unless the column is national.
+// clang-format off
+constexpr TOraTypeInfo kTypes[] = {
+    {{odVarchar2,     u"Varchar2", true},                    dtString,       dtString,       {otVarchar, 97}},
+    {{odNVarchar2,    u"NVarchar2", true},                   dtNString,      dtString,       {otVarchar, 97}, true},
+    {{odChar,         u"Char", true},                        dtFixedChar,    dtString,       {otChar}},
+    {{odNChar,        u"NChar", true},                       dtFixedNChar,   dtString,       {otChar}, true},
+    {{odNumber,       u"Number", true, true},                dtNumber,       dtNumber,       {otNumber}},
+    {{odInteger,      u"Integer"},                           dtInt32,        dtInt32,        {otInteger}},
+    {{odFloat,        u"Float"},                             dtFloat,        dtFloat,        {otFloat}},
+    {{odDecimal,      u"Decimal"},                           0,              0,              {7}},
+    {{odBinaryFloat,  u"BinaryFloat"},                       dtBinaryFloat,  dtFloat,        {otBinaryFloat}},
+    {{odBinaryDouble, u"BinaryDouble"},                      dtBinaryDouble, dtFloat,        {otBinaryDouble}},
+    {{odDate,         u"Date"},                              dtDateTime,     dtDateTime,     {otDate}},
+    {{odTimeStamp,    u"TimeStamp"},                         dtTimeStamp,    dtTimeStamp,    {otTimestampDescriptor, otTimestamp}},
+    {{odTimeStampTZ,  u"Time Stamp With Time Zone"},         dtTimeStampTZ,  dtTimeStampTZ,  {otTimestampTZDescriptor, otTimestampTZ}},
+    {{odTimeStampLTZ, u"Time Stamp With Local Time Zone"},   dtTimeStampLTZ, dtTimeStampLTZ, {otTimestampLTZDescriptor, otTimestampLTZ}},
+    {{odIntervalYM,   u"IntervalYM"},                        dtIntervalYM,   dtIntervalYM,   {otIntervalYMDescriptor, otIntervalYM}},
+    {{odIntervalDS,   u"IntervalDS"},                        dtIntervalDS,   dtIntervalDS,   {otIntervalDSDescriptor, otIntervalDS}},
+    {{odClob,         u"Clob"},                              dtOraClob,      dtOraClob,      {otClob}},
+    {{odNClob,        u"NClob"},                             dtNClob,        dtOraClob,      {otClob}, true},
+    {{odBlob,         u"Blob"},                              dtOraBlob,      dtOraBlob,      {otBlob}},
+    {{odBFile,        u"BFile"},                             dtBFile,        dtBFile,        {otBFile}},
+    {{odCFile,        u"CFile"},                             dtCFile,        dtCFile,        {otCFile}},
+    {{odLong,         u"Long"},                              dtMemo,         dtMemo,         {otLong}},
+    {{odRaw,          u"Raw", true},                         dtVarBytes,     dtVarBytes,     {otRaw}},
+    {{odLongRaw,      u"LongRaw"},                           dtBlob,         dtBlob,         {otLongRaw}},
+    {{odRowID,        u"RowID"},                             dtRowId,        dtRowId,        {otRowid}},
+    {{odURowID,       u"URowID"},                            dtURowId,       dtRowId,        {otRowidDescriptor, otURowid}},
+    {{odCursor,       u"Cursor"},                            dtCursor,       dtCursor,       {otCursor, otResultSet}},
+    {{odObject,       u"Object"},                            dtObject,       dtObject,       {otNamedObject, otObject}},
+    {{odXML,          u"XML"},                               dtXML,          dtXML,          {}},  // objects, too
+    {{odAnyData,      u"AnyData"},                           dtAnyData,      dtAnyData,      {}},
+    {{odReference,    u"Reference"},                         dtReference,    dtReference,    {otNamedRef, otRef}},
+    {{odLabel,        u"Label"},                             dtLabel,        dtLabel,        {otLabel}},
+    {{odUndefined,    u"Undefined"},                         dtUndefined,    dtUndefined,    {25}},
+};
+// clang-format on
+
+}  // namespace
+
+const TOraTypeInfo* FindOraType(uint16_t dbType) {
+  for (const TOraTypeInfo& type : kTypes)
+    if (type.DBType == dbType) return &type;
+  return nullptr;
+}
+
+const TOraTypeInfo* FindOraTypeByCode(uint16_t code, TDataTypeCode objectDataType, bool isNational) {
+  if (code == 0) return nullptr;
+  const TOraTypeInfo* found = nullptr;
+  for (const TOraTypeInfo& type : kTypes)
+    if ((type.Codes[0] == code || type.Codes[1] == code) && (!found || (isNational && type.National)))
+      found = &type;
+  if (found && found->DBType == odObject && objectDataType == dtXML) return FindOraType(odXML);
+  if (found && found->DBType == odObject && objectDataType == dtAnyData) return FindOraType(odAnyData);
+  return found;
 }
 
 const TOraConverterManager& TOraConverterManager::Get() {
   static const TOraConverterManager& manager = *new TOraConverterManager;  // used until the process ends
   return manager;
-}
-
-uint16_t TOraConverterManager::GetDBType(uint16_t sqlType, TDataTypeCode objectDataType, bool isNational) {
-  switch (sqlType) {
-    case 1:
-    case 97:
-      return isNational ? odNVarchar2 : odVarchar2;
-    case 2:
-      return odNumber;
-    case 3:
-      return odInteger;
-    case 4:
-      return odFloat;
-    case 7:
-      return odDecimal;
-    case 8:
-      return odLong;
-    case 11:
-      return odRowID;
-    case 12:
-      return odDate;
-    case 23:
-      return odRaw;
-    case 24:
-      return odLongRaw;
-    case 25:
-      return odUndefined;
-    case 96:
-      return isNational ? odNChar : odChar;
-    case 100:
-      return odBinaryFloat;
-    case 101:
-      return odBinaryDouble;
-    case 102:
-    case 116:
-      return odCursor;
-    case 104:
-      return odURowID;
-    case 106:
-      return odLabel;
-    case 108:
-      return objectDataType == dtXML ? odXML : objectDataType == dtAnyData ? odAnyData : odObject;
-    case 110:
-      return odReference;
-    case 112:
-      return isNational ? odNClob : odClob;
-    case 113:
-      return odBlob;
-    case 114:
-      return odBFile;
-    case 115:
-      return odCFile;
-    case 187:
-      return odTimeStamp;
-    case 188:
-      return odTimeStampTZ;
-    case 189:
-      return odIntervalYM;
-    case 190:
-      return odIntervalDS;
-    case 232:
-      return odTimeStampLTZ;
-    default:
-      return 0;
-  }
 }
 
 }  // namespace tervak

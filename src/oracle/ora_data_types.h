@@ -69,15 +69,40 @@ enum TOraDBTypeCode : uint16_t {
   odDecimal = 153
 };
 
-void RegisterOraDBTypes();  // into DBTypeInfos(), once at the start
+// All that there is to know about a type of the database; ora_value.h has the forms that values take.
+struct TOraTypeInfo : TDBTypeInfo {
+  TDataTypeCode SubType;   // of columns and parameters
+  TDataTypeCode DataType;  // of their values, unless options say otherwise; 0: there are none
+  uint16_t Codes[2];       // by which the server calls it, in descriptions and in rows: TOraValueType
+  bool National = false;   // a type of the national character set, which shares its code with another
+};
+const TOraTypeInfo* FindOraType(uint16_t dbType);  // null: unknown
+// `objectDataType` tells object types apart.
+const TOraTypeInfo* FindOraTypeByCode(uint16_t code, TDataTypeCode objectDataType = dtObject,
+                                      bool isNational = false);
+
+inline bool IsOraDate(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
+inline bool IsOraTime(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtTimeStampLTZ; }
+inline bool IsOraInterval(TDataTypeCode type) { return type == dtIntervalYM || type == dtIntervalDS; }
+inline bool IsOraLob(TDataTypeCode type) {  // files are none
+  return (type >= dtOraBlob && type <= dtWideOraClob) || type == dtNClob;
+}
+inline bool IsObjectType(TDataTypeCode type) {
+  return (type >= dtObject && type <= dtTable) || type == dtXML || type == dtAnyData;
+}
+inline bool IsFixedCharType(TDataTypeCode type) {
+  return type == dtFixedChar || type == dtFixedWideChar || type == dtFixedNChar || type == dtFixedNWideChar;
+}
+inline bool IsCharSubType(TDataTypeCode type) {
+  return type == dtString || type == dtWideString || IsFixedCharType(type) || type == dtNString ||
+         type == dtNWideString;
+}
 
 class TOraConverterManager : public TConverterManager {
  public:
   TOraConverterManager();
   static const TOraConverterManager& Get();
-
-  // The database type of a described column; 0 when unknown. `objectDataType` tells object types apart.
-  static uint16_t GetDBType(uint16_t sqlType, TDataTypeCode objectDataType, bool isNational);
+  const TDBTypeInfo* FindDBType(uint16_t dbType) const override { return FindOraType(dbType); }
 };
 
 class TOraMapRules : public TCRMapRules {

@@ -35,12 +35,22 @@ uint32_t TOraLob::LengthLob() {
   return length;
 }
 
-void TOraLob::LocatorChanged() {
+void TOraLob::AfterFetch() {
   FRollback = nullptr;
   FOldNeedsRead = false;
   FData->Clear();
   FNeedRead = IsInit();
   FData->IsNull = !FNeedRead;
+}
+
+void TOraLob::CopyFrom(TSharedObject&) {}
+
+void TOraLob::TakeHandle(TNetHandle& source) { FLocator.Assign(dynamic_cast<TNetLobLocator&>(source)); }
+
+void TOraLob::BeforeStore() {
+  if (FNeedRead || IsNull()) return;  // still what the server has
+  CreateTemporary(FLobType);
+  WriteLob();
 }
 
 void TOraLob::CreateTemporary(TLobType type) {
@@ -319,7 +329,7 @@ void TOraFile::SetNames(const TNames& names) {
   TNetErrorHandle error(nullptr);
   FLocator.FileSetName(&error, names.Dir, names.Name);
   if (error.Code()) throw EOraError(error.Code(), error.Text());
-  LocatorChanged();
+  AfterFetch();
 }
 
 String TOraFile::GetFileDir() const { return GetNames().Dir; }
@@ -370,7 +380,7 @@ void TOraFile::ReadValue() {
 
 void TOraFile::Refresh() {
   if (!IsInit()) return;
-  LocatorChanged();
+  AfterFetch();
   CheckValue();
 }
 

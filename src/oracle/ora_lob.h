@@ -6,7 +6,7 @@
 
 #include <functional>
 
-#include "oracle/oracle_home.h"
+#include "oracle/ora_value.h"
 #include "oranet/net_descriptors.h"
 #include "recordstore/compressed_blob.h"
 
@@ -14,7 +14,7 @@ namespace tervak {
 
 enum TLobType : uint8_t { ltBlob, ltClob, ltNClob };
 
-class TOraLob : public TCompressedBlob {
+class TOraLob : public TCompressedBlob, public TOraValue {
  public:
   // Without a service context a LOB is a plain blob until it gets one. `isUnicode`: the text is UTF-16, else
   // in the system's 8-bit code page.
@@ -22,9 +22,14 @@ class TOraLob : public TCompressedBlob {
       : TCompressedBlob(isUnicode), FSvcCtx(std::move(svcCtx)), FLobType(type) {}
 
   TOCISvcCtx* OCISvcCtx() const { return FSvcCtx.Get(); }
-  void SetOCISvcCtx(Ref<TOCISvcCtx> value) { FSvcCtx = std::move(value); }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override { FSvcCtx = std::move(value); }
   TLobType LobType() const { return FLobType; }
-  OCIHandle* OCIHandlePtr() { return &FHandle; }  // the cell that binds and defines take
+  OCIHandle* OCIHandlePtr() override { return &FHandle; }
+  bool GetIsNull() override { return !FNeedRead && IsNull(); }  // what nobody has read yet is a value
+  void SetNull() override { Clear(); }
+  void CopyFrom(TSharedObject&) override;  // nothing: LOBs are changed in place
+  void BeforeStore() override;             // the value as a temporary LOB
+  void TakeHandle(TNetHandle& source) override;
 
   bool IsInit() const { return FLocator.IsInit(); }  // the server has a value
   bool IsTemporary() const { return FLocator.IsTemporary(); }
@@ -41,7 +46,7 @@ class TOraLob : public TCompressedBlob {
   void ForgetValue();          // it is read again when it is needed
   // After a fetch or an execution: the locator is new, and the value is to be read when it is needed.
   // Without a value the LOB becomes null.
-  void LocatorChanged();
+  void AfterFetch() override;
   bool NeedsRead() const { return FNeedRead; }
 
   // TBlob
@@ -87,6 +92,8 @@ class TOraLob : public TCompressedBlob {
 class TOraFile : public TOraLob {
  public:
   explicit TOraFile(Ref<TOCISvcCtx> svcCtx) : TOraLob(std::move(svcCtx), ltBlob, false) {}
+  bool GetIsNull() override { return !IsInit(); }
+  void BeforeStore() override {}
 
   String GetFileDir() const;
   String GetFileName() const;

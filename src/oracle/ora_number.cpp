@@ -1,6 +1,7 @@
 #include "oracle/ora_number.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace tervak {
 
@@ -58,6 +59,16 @@ TOCINumberValue StrToOraNumber(StringView text) {
     plain.erase(std::remove(begin, end, FormatSettings.ThousandSeparator), end);
   }
   return TOCINumber::Parse(plain);
+}
+
+Variant OraNumberToVariant(std::span<const uint8_t> number) {
+  constexpr size_t kDigits = 15;
+  const double value = TOCINumber::ToReal(number);
+  // A byte has two digits, and the first one is the exponent.
+  if (number.size() <= 1 + kDigits / 2 || !(std::fabs(value) < 1e125) ||
+      Same(TOCINumber::FromReal(value), number))
+    return value;
+  return OraNumberToStr(number);
 }
 
 String TOraNumber::GetAsString() const { return OraNumberToStr(Value.Bytes()); }

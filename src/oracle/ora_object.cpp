@@ -1,11 +1,12 @@
 #include "oracle/ora_object.h"
 
-#include "runtime/hex.h"
 #include "common/memory.h"
 #include "oracle/ora_date.h"
 #include "oracle/ora_error.h"
 #include "oracle/ora_lob.h"
+#include "oracle/ora_number.h"
 #include "oracle/ora_time.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -61,15 +62,17 @@ void TOraObject::CheckType() const {
 }
 
 TNetObject* TOraObject::Instance() const {
-  if (!FOwner) return FInstance.get();
+  if (!LiesInOwner()) return FInstance.get();
   TNetObject* const outer = FOwner->Instance();
   TNetSlot* const slot = outer ? outer->SlotAt(FOwnerIndex) : nullptr;
   return slot ? slot->As<TNetObject>() : nullptr;
 }
 
 void TOraObject::AllocObject() {
+  if (const String own(OwnTypeName()); !ObjectType() && !own.empty() && FSvcCtx)
+    SetObjectType(ObjectTypes().FindType(*FSvcCtx, own).Get());
   CheckType();
-  if (!FOwner && !FInstance) FInstance = ObjectType()->Descriptor().CreateInstance();
+  if (!LiesInOwner() && !FInstance) FInstance = ObjectType()->Descriptor().CreateInstance();
 }
 
 void TOraObject::AdoptInstance(std::unique_ptr<TNetObject> instance) {
@@ -95,31 +98,20 @@ OCIHandle* TOraObject::OCIHandlePtr() {
   return &FHandle;
 }
 
-void TOraObject::ValueChanged() { FreeChildren(); }
+void TOraObject::AfterFetch() { FreeChildren(); }
 
-void TOraObject::PrepareBind() {
+static TOraValue& ChildValue(TSharedObject& child) { return dynamic_cast<TOraValue&>(child); }
+
+void TOraObject::BeforeBind() {
   TNetObject& instance = CheckAlloc();
   for (auto& [index, child] : FChildren) {
     TNetSlot* const slot = instance.SlotAt(index);
     if (!slot) continue;
-    if (auto* object = dynamic_cast<TOraObject*>(child.Get())) {
-      object->FSvcCtx = FSvcCtx;
-      object->PrepareBind();
-    } else if (auto* time = dynamic_cast<TOraTimeStamp*>(child.Get())) {
-      slot->Assign(static_cast<TNetHandle*>(*time->OCIHandlePtr()), time->GetIsNull());
-    } else if (auto* interval = dynamic_cast<TOraInterval*>(child.Get())) {
-      slot->Assign(static_cast<TNetHandle*>(*interval->OCIHandlePtr()), interval->GetIsNull());
-    } else if (auto* lob = dynamic_cast<TOraLob*>(child.Get())) {
-      lob->SetOCISvcCtx(FSvcCtx);
-      const bool isFile = dynamic_cast<TOraFile*>(lob) != nullptr;
-      if (!isFile && lob->NeedsRead()) continue;  // still what the server has
-      const bool isNull = isFile ? !lob->IsInit() : lob->IsNull();
-      if (!isFile && !isNull) {
-        lob->CreateTemporary(lob->LobType());
-        lob->WriteLob();
-      }
-      slot->Assign(static_cast<TNetHandle*>(*lob->OCIHandlePtr()), isNull);
-    }
+    TOraValue& value = ChildValue(*child);
+    value.SetOCISvcCtx(FSvcCtx);
+    value.BeforeStore();
+    OCIHandle const handle = *value.OCIHandlePtr();
+    if (handle != slot->ValuePtr()) slot->Assign(handle, value.GetIsNull());  // objects work in the slot
   }
 }
 
@@ -142,9 +134,9 @@ void TOraObject::Assign(TOraObject& source) {
   if (&source == this) return;
   if (!ObjectType()) SetObjectType(source.ObjectType());
   if (source.GetIsNull()) return SetIsNull(true);
-  source.PrepareBind();
+  source.BeforeBind();
   CheckAlloc().Assign(*source.Instance());
-  ValueChanged();
+  AfterFetch();
 }
 
 // --- Finding attributes
@@ -185,46 +177,24 @@ TSharedObject* TOraObject::Child(const TAttribute& attribute, int index) {
 
 Ref<TSharedObject> TOraObject::MakeChild(const TAttribute& attribute, int index) {
   const TDataTypeCode type = attribute.DataType;
-  if (IsObjectType(type)) {
+  if (IsObjectType(type) || type == dtReference) {
     auto object = NewOraObject(type, FSvcCtx, static_cast<TOraType*>(attribute.ObjectType()));
     object->FOwner = this;
     object->FOwnerIndex = index;
-    object->ValueChanged();
+    if (TNetSlot* const slot = Instance() ? Instance()->SlotAt(index) : nullptr; slot && !slot->IsNull())
+      object->TakeHandle(*slot->As<TNetHandle>());
+    object->AfterFetch();
     return object;
   }
+  const TOraValueForm& form = OraValueForm(type);
+  if (!form.Value) return nullptr;  // a plain value
+  auto made = form.Make(type, {.SvcCtx = FSvcCtx, .National = attribute.SubDataType == dtNClob});
   TNetObject* const instance = Instance();
   TNetSlot* const slot = instance ? instance->SlotAt(index) : nullptr;
-  const bool isNull = !slot || slot->IsNull();
-  switch (type) {
-    case dtTimeStamp:
-    case dtTimeStampTZ:
-    case dtTimeStampLTZ: {
-      auto time = NewShared<TOraTimeStamp>(type);
-      if (!isNull) time->Value() = slot->As<TNetDateTime>()->Value;
-      return time;
-    }
-    case dtIntervalYM:
-    case dtIntervalDS: {
-      auto interval = NewShared<TOraInterval>(type);
-      if (!isNull) interval->Value().Assign(slot->As<TNetInterval>()->Value());
-      return interval;
-    }
-    case dtOraBlob:
-    case dtOraClob:
-    case dtWideOraClob:
-    case dtBFile:
-    case dtCFile: {
-      const TLobType kind = type == dtOraBlob ? ltBlob : attribute.SubDataType == dtNClob ? ltNClob : ltClob;
-      Ref<TOraLob> lob = type == dtBFile || type == dtCFile
-                             ? Ref<TOraLob>(NewShared<TOraFile>(FSvcCtx))
-                             : NewShared<TOraLob>(FSvcCtx, kind, type == dtWideOraClob);
-      if (!isNull) dynamic_cast<TNetLobLocator&>(**lob->OCIHandlePtr()).Assign(*slot->As<TNetLobLocator>());
-      lob->LocatorChanged();
-      return lob;
-    }
-    default:
-      return nullptr;
-  }
+  TOraValue& value = form.Value(*made);
+  if (slot && !slot->IsNull()) value.TakeHandle(*slot->As<TNetHandle>());
+  value.AfterFetch();
+  return made;
 }
 
 TSharedObject* TOraObject::AttributeObject(StringView path) {
@@ -232,19 +202,11 @@ TSharedObject* TOraObject::AttributeObject(StringView path) {
   return place.Holder->Child(*place.Attribute, place.Index);
 }
 
-static bool IsNullChild(TSharedObject& child) {
-  if (auto* time = dynamic_cast<TOraTimeStamp*>(&child)) return time->GetIsNull();
-  if (auto* interval = dynamic_cast<TOraInterval*>(&child)) return interval->GetIsNull();
-  if (auto* file = dynamic_cast<TOraFile*>(&child)) return !file->IsInit();
-  if (auto* lob = dynamic_cast<TOraLob*>(&child)) return !lob->NeedsRead() && lob->IsNull();
-  return dynamic_cast<TOraObject&>(child).GetIsNull();
-}
-
 bool TOraObject::GetAttrIsNull(StringView path) {
   const TPlace place = Locate(path, false);
   if (!place.Slot) return true;
   TSharedObject* const child = place.Holder->FindChild(place.Index);
-  return child ? IsNullChild(*child) : place.Slot->IsNull();
+  return child ? ChildValue(*child).GetIsNull() : place.Slot->IsNull();
 }
 
 // --- Plain values
@@ -272,7 +234,13 @@ static bool IsBinary(const TAttribute& attribute) {
 int64_t TOraObject::ReadLargeInt(StringView path) {
   const TPlace place = Locate<dtInt32, dtInt64, dtFloat>(path, false, u"OCINumber");
   if (!place.Slot || place.Slot->IsNull()) return 0;
-  if (IsBinary(*place.Attribute)) return static_cast<int64_t>(ReadFloat(path));
+  if (IsBinary(*place.Attribute)) {
+    const double value = ReadFloat(path);
+    constexpr double kBound = 0x1p63;
+    if (!(value >= -kBound && value < kBound))
+      throw ERangeError(u"Value is out of range: " + FloatToStr(value));
+    return static_cast<int64_t>(value);
+  }
   return TOCINumber::ToInt(place.Slot->Get<TOCINumberValue>().Bytes());
 }
 
@@ -309,9 +277,15 @@ void TOraObject::WriteDateTime(StringView path, TDateTime value) {
 
 static bool IsRaw(const TAttribute& attribute) { return attribute.SubDataType == 0; }  // shown as digits
 
+static bool IsNumber(const TAttribute& attribute) {
+  return attribute.DataType == dtInt32 || attribute.DataType == dtInt64 || attribute.DataType == dtFloat;
+}
+
 String TOraObject::ReadString(StringView path) {
-  const TPlace place = Locate<dtString, dtWideString>(path, false, u"OCIString");
+  const TPlace place = Locate<dtString, dtWideString, dtInt32, dtInt64, dtFloat>(path, false, u"OCIString");
   if (!place.Slot || place.Slot->IsNull()) return {};
+  if (IsBinary(*place.Attribute)) return FloatToStr(ReadFloat(path));
+  if (IsNumber(*place.Attribute)) return OraNumberToStr(place.Slot->Get<TOCINumberValue>().Bytes());
   TNetString& text = *place.Slot->As<TNetString>();
   if (IsRaw(*place.Attribute)) return BinToHex({static_cast<const uint8_t*>(text.GetPtr()), text.GetSize()});
   String value = text.GetText();
@@ -320,10 +294,15 @@ String TOraObject::ReadString(StringView path) {
 }
 
 void TOraObject::WriteString(StringView path, StringView value) {
-  const TPlace place = Locate<dtString, dtWideString>(path, true, u"OCIString");
+  const TPlace place = Locate<dtString, dtWideString, dtInt32, dtInt64, dtFloat>(path, true, u"OCIString");
+  if (value.empty()) return place.Slot->SetNull(true);  // as the server has it
+  if (IsBinary(*place.Attribute)) return WriteFloat(path, StrToFloat(value));
+  if (IsNumber(*place.Attribute)) return place.Slot->Put(StrToOraNumber(value));
   TNetString& text = *place.Slot->As<TNetString>();
-  place.Slot->SetNull(value.empty());  // as the server has it
-  if (!IsRaw(*place.Attribute)) return text.SetText(value);
+  const bool isRaw = IsRaw(*place.Attribute);
+  if (isRaw && !IsHex(value)) throw EConvertError(u"Invalid binary value: " + String(value));
+  place.Slot->SetNull(false);
+  if (!isRaw) return text.SetText(value);
   const Bytes bytes = HexToBin(value);
   text.AssignText(bytes.data(), static_cast<uint32_t>(bytes.size()));
 }
@@ -381,21 +360,10 @@ void TOraObject::SetAttributeValue(StringView path, const void* value, uint16_t 
   const TPlace place = Locate(path, true);
   TSharedObject* const child = place.Holder->FindChild(place.Index);
   if (!value) {
-    if (auto* lob = dynamic_cast<TBlob*>(child))
-      lob->Clear();
-    else if (auto* object = dynamic_cast<TOraObject*>(child))
-      object->SetIsNull(true);
-    else
-      place.Holder->FChildren.erase(place.Index);
+    if (child) ChildValue(*child).SetNull();
     return place.Slot->SetNull(true);
   }
-  const auto source = [&]<class T>(T*) -> T& {
-    auto* const object = dynamic_cast<T*>(Marshal::ReadPtr<TSharedObject>(value));
-    if (!object) throw EConvertError(u"Cannot convert type");
-    return *object;
-  };
-  const auto own = [&] { return place.Holder->Child(*place.Attribute, place.Index); };
-  switch (const TDataTypeCode type = place.Attribute->DataType) {
+  switch (place.Attribute->DataType) {
     case dtString:
       return WriteString(path, AnsiToWide({static_cast<const char*>(value), len}));
     case dtWideString: {
@@ -411,17 +379,10 @@ void TOraObject::SetAttributeValue(StringView path, const void* value, uint16_t 
       return WriteFloat(path, Marshal::Read<double>(value));
     case dtDateTime:
       return WriteDateTime(path, Marshal::Read<TDateTime>(value));
-    case dtTimeStamp:
-    case dtTimeStampTZ:
-    case dtTimeStampLTZ:
-      return static_cast<TOraTimeStamp*>(own())->Assign(source(static_cast<TOraTimeStamp*>(nullptr)));
-    case dtIntervalYM:
-    case dtIntervalDS:
-      return static_cast<TOraInterval*>(own())->Assign(source(static_cast<TOraInterval*>(nullptr)));
     default:
-      if (IsObjectType(type))
-        return static_cast<TOraObject*>(own())->Assign(source(static_cast<TOraObject*>(nullptr)));
-      // LOBs are changed in place, through their own object.
+      TSharedObject* const source = Marshal::ReadPtr<TSharedObject>(value);
+      if (!source) throw EConvertError(u"Cannot convert type");
+      ChildValue(*place.Holder->Child(*place.Attribute, place.Index)).CopyFrom(*source);
   }
 }
 
@@ -484,7 +445,8 @@ void TOraArray::InsertItem(int index) {
 }
 
 void TOraArray::SetSize(int value) {
-  PrepareBind();  // what children hold of the elements that stay
+  if (value < 0) throw EOraError(22165, Format(u"ORA-22165: given index [%d] must not be negative", value));
+  BeforeBind();  // what children hold of the elements that stay
   const int surplus = GetSize() - value;
   if (surplus < 0) return InsertItem(value - 1);
   FreeChildren();
@@ -492,12 +454,7 @@ void TOraArray::SetSize(int value) {
   SetIsNull(false);
 }
 
-// --- REF and XML
-
-String TOraRef::GetAsHex() const {
-  const auto* ref = dynamic_cast<const TNetRef*>(Instance());
-  return ref ? BinToHex(ref->Value) : String();
-}
+// --- XML
 
 void TOraXML::CheckType() const {
   TOraObject::CheckType();
@@ -519,7 +476,7 @@ void TOraXML::Assign(TOraObject& source) {
   SetAsString(xml->FText);
 }
 
-void TOraXML::ValueChanged() {
+void TOraXML::AfterFetch() {
   FText.clear();
   FChanged = false;
   if (TOraObject::GetIsNull()) return;
@@ -542,9 +499,8 @@ void TOraXML::ValueChanged() {
 }
 
 // A long text travels in a CLOB.
-void TOraXML::PrepareBind() {
+void TOraXML::BeforeBind() {
   constexpr size_t kLongest = 4000;
-  if (!ObjectType() && OCISvcCtx()) SetObjectType(ObjectTypes().FindType(*OCISvcCtx(), u"SYS.XMLTYPE").Get());
   TNetObject& instance = CheckAlloc();
   if (!std::exchange(FChanged, false)) return;
   instance.Clear();

@@ -6,33 +6,36 @@
 
 #include <map>
 
+#include "oracle/ora_number.h"
 #include "oracle/ora_object_type.h"
+#include "oracle/ora_value.h"
 #include "oranet/net_object.h"
 #include "runtime/datetime.h"
 #include "runtime/variant.h"
 
 namespace tervak {
 
-class TOraObject : public TDBObject {
+class TOraObject : public TDBObject, public TOraValue {
  public:
   explicit TOraObject(Ref<TOCISvcCtx> svcCtx = {}, TOraType* type = nullptr);
 
   TOraType* ObjectType() const { return static_cast<TOraType*>(TDBObject::ObjectType()); }
   void SetObjectType(TObjectType* type) override;  // another one makes the value null
   TOCISvcCtx* OCISvcCtx() const { return FSvcCtx.Get(); }
-  void SetOCISvcCtx(Ref<TOCISvcCtx> value) { FSvcCtx = std::move(value); }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override { FSvcCtx = std::move(value); }
   void Disconnect() override { FSvcCtx = nullptr; }
 
   // Makes the value in memory, null, unless there is one. "Type of object must be defined"
   void AllocObject();
   void AllocObject(const String& typeName);
-  // The cell that binds and defines take.
-  OCIHandle* OCIHandlePtr();
+  OCIHandle* OCIHandlePtr() override;
   void AdoptInstance(std::unique_ptr<TNetObject> instance);  // of this object's type
-  virtual void PrepareBind();   // brings what was changed in LOBs, times and so on into the value
-  virtual void ValueChanged();  // after a fetch or an execution
+  void BeforeBind() override;  // brings what was changed in LOBs, times and so on into the value
+  void AfterFetch() override;
 
   bool GetIsNull() override;
+  void SetNull() override { SetIsNull(true); }
+  void CopyFrom(TSharedObject& source) override { Assign(SameKind<TOraObject>(source)); }
   virtual void SetIsNull(bool value);  // a new object that is not null has null attributes
   virtual void Assign(TOraObject& source);
 
@@ -43,10 +46,10 @@ class TOraObject : public TDBObject {
 
   // EConvertError for an attribute of another kind.
   double ReadFloat(StringView path);
-  int ReadInteger(StringView path) { return static_cast<int>(ReadLargeInt(path)); }
-  int64_t ReadLargeInt(StringView path);  // without the fraction
+  int ReadInteger(StringView path) { return ToInt32(ReadLargeInt(path)); }
+  int64_t ReadLargeInt(StringView path);  // without the fraction; ERangeError when there is no room
   TDateTime ReadDateTime(StringView path);
-  String ReadString(StringView path);
+  String ReadString(StringView path);  // of numbers with every digit
   void WriteFloat(StringView path, double value);
   void WriteInteger(StringView path, int value) { WriteLargeInt(path, value); }
   void WriteLargeInt(StringView path, int64_t value);
@@ -69,6 +72,10 @@ class TOraObject : public TDBObject {
   TNetObject& CheckAlloc();
   void FreeChildren() noexcept;
   virtual void CheckType() const;
+  virtual StringView OwnTypeName() const { return {}; }  // of those that can have only one type
+  virtual bool LiesInOwner() const { return FOwner; }
+  TOraObject* Owner() const { return FOwner; }
+  int OwnerIndex() const { return FOwnerIndex; }
 
  private:
   struct TPlace {
@@ -120,14 +127,34 @@ class TOraNestTable : public TOraArray {
   void CheckType() const override;  // "Type of object must be Table"
 };
 
-// Points to a row of an object table. The server's bytes are kept; they are not followed.
+// Points to a row of an object table. Once it is pinned, its attributes are those of the row.
 class TOraRef : public TOraObject {
  public:
   using TOraObject::TOraObject;
   String GetAsHex() const;  // "" for null
+  bool RefIsNull() const { return FRef.IsNull(); }
+  void Clear();
+  // Reads the row. The server follows the REF inside of the object that holds it, so others raise. When the
+  // row is gone the value becomes null. "OCIRef is not assigned"
+  void Pin();
+
+  OCIHandle* OCIHandlePtr() override { return &FRefHandle; }
+  bool GetIsNull() override { return RefIsNull() || FInvalid; }
+  void SetIsNull(bool value) override;
+  void Assign(TOraObject& source) override;  // another REF, or the row of this one
+  void TakeHandle(TNetHandle& source) override;
+  void BeforeBind() override {}
+  void AfterFetch() override {}
 
  protected:
-  void CheckType() const override {}
+  bool LiesInOwner() const override { return false; }
+
+ private:
+  bool FollowRef(TOraObject& holder);
+
+  TNetRef FRef{nullptr, nullptr};
+  OCIHandle FRefHandle = &FRef;
+  bool FInvalid = false;  // there was no such row
 };
 
 // An XMLTYPE value: its text. Setting it reaches the server, which checks it, when the value is bound.
@@ -137,14 +164,15 @@ class TOraXML : public TOraObject {
   const String& GetAsString() const { return FText; }
   void SetAsString(String value);
 
-  void PrepareBind() override;
-  void ValueChanged() override;
+  void BeforeBind() override;
+  void AfterFetch() override;
   bool GetIsNull() override { return FText.empty(); }
   void SetIsNull(bool value) override;
   void Assign(TOraObject& source) override;
 
  protected:
   void CheckType() const override;  // "Type of object must be XML"
+  StringView OwnTypeName() const override { return u"SYS.XMLTYPE"; }
 
  private:
   String FText;
@@ -155,8 +183,10 @@ class TOraXML : public TOraObject {
 class TOraAnyData : public TOraObject {
  public:
   using TOraObject::TOraObject;
-  TDataTypeCode GetValueType();            // 0 for null
-  void SetValueType(TDataTypeCode value);  // with a null value; raises for types that ANYDATA cannot take
+  TDataTypeCode GetValueType();  // 0 for null
+  // With a null value; raises for types that ANYDATA cannot take. For dtObject, dtArray, dtTable and dtXML the
+  // value is then made with AllocObject of GetAsObject.
+  void SetValueType(TDataTypeCode value);
 
   double GetAsFloat() { return Content().ReadFloat(kValue); }
   int GetAsInteger() { return Content().ReadInteger(kValue); }
@@ -170,34 +200,35 @@ class TOraAnyData : public TOraObject {
   void SetAsString(StringView value) { NewContent(dtWideString).WriteString(kValue, value); }
   template <class T>  // TOraObject, TOraArray, TOraLob, TOraTimeStamp, TOraInterval
   T& GetAsObject() {
+    if (T* const object = dynamic_cast<T*>(FObject.Get())) return *object;
     return Content().ReadObject<T>(kValue);
   }
-  Variant GetAsVariant();
+  Variant GetAsVariant();  // a number with more digits than a double as text
   void SetAsVariant(const Variant& value);
 
-  void PrepareBind() override;
-  void ValueChanged() override;
+  void BeforeBind() override;
+  void AfterFetch() override;
   bool GetIsNull() override;
   void SetIsNull(bool value) override;
   void Assign(TOraObject& source) override;
 
  protected:
   void CheckType() const override;  // "Type of object must be ANYDATA"
+  StringView OwnTypeName() const override { return u"SYS.ANYDATA"; }
 
  private:
   static constexpr StringView kValue = u"VALUE";
   TOraObject& Content();  // raises for a null value
   TOraObject& NewContent(TDataTypeCode type);
+  void MakeContent(uint16_t typeCode, bool isNational, const std::shared_ptr<TNetTypeDescriptor>& type);
   TOCISvcCtx& CheckSvcCtx() const;
-  void FindOwnType();
 
-  Ref<TOraObject> FContent;  // an object with the value as its only attribute
+  Ref<TOraObject> FContent;    // an object with the value as its only attribute
+  Ref<TOraObject> FObject;     // to become the content: a value of a type with a name
+  TDataTypeCode FSetType = 0;  // as the value was set; the server knows just one kind of number
   bool FChanged = false;
 };
 
 Ref<TOraObject> NewOraObject(TDataTypeCode dataType, Ref<TOCISvcCtx> svcCtx, TOraType* type = nullptr);
-inline bool IsObjectType(TDataTypeCode type) {
-  return (type >= dtObject && type <= dtTable) || type == dtXML || type == dtAnyData;
-}
 
 }  // namespace tervak

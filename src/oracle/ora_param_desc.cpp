@@ -6,114 +6,20 @@
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
 
 namespace tervak {
 
 namespace {
 
-enum TItemKind : uint8_t {
-  ikNone,   // cannot be bound
-  ikFixed,  // Size bytes
-  ikText,   // the next three have a length
-  ikWideText,
-  ikBytes,
-  ikNumber,
-  ikHandle,  // of an object
-  ikPieces   // a TBlob, through callbacks
-};
-
-struct TItemType {
-  TItemKind Kind;
-  uint8_t Size = 0;
-};
-
-TItemType TypeOf(TDataTypeCode dataType) {
-  switch (dataType) {
-    case dtString:
-    case dtFixedChar:
-    case dtFixedNChar:
-    case dtNString:
-      return {ikText};
-    case dtWideString:
-    case dtFixedWideChar:
-    case dtFixedNWideChar:
-    case dtNWideString:
-      return {ikWideText};
-    case dtBytes:
-    case dtVarBytes:
-      return {ikBytes};
-    case dtInt8:
-    case dtUInt8:
-      return {ikFixed, 1};
-    case dtInt16:
-    case dtUInt16:
-      return {ikFixed, 2};
-    case dtInt32:
-    case dtUInt32:
-    case dtSingle:
-    case dtBoolean:
-      return {ikFixed, 4};
-    case dtDate:
-    case dtTime:
-    case dtDateTime:
-      return {ikFixed, 7};
-    case dtFloat:
-    case dtExtended:
-    case dtCurrency:
-      return {ikFixed, 8};
-    case dtInt64:
-    case dtUInt64:
-    case dtBCD:
-    case dtFMTBCD:
-    case dtNumber:
-      return {ikNumber, sizeof(TOCINumberValue)};
-    case dtSQLTimeStamp:
-    case dtSQLTimeStampOffset:
-    case dtTimeStamp:
-    case dtTimeStampTZ:
-    case dtTimeStampLTZ:
-    case dtIntervalYM:
-    case dtIntervalDS:
-    case dtOraBlob:
-    case dtOraClob:
-    case dtWideOraClob:
-    case dtNClob:
-    case dtBFile:
-    case dtCFile:
-    case dtCursor:
-    case dtObject:
-    case dtArray:
-    case dtTable:
-    case dtXML:
-    case dtAnyData:
-      return {ikHandle, sizeof(OCIHandle)};
-    case dtBlob:
-    case dtMemo:
-    case dtWideMemo:
-      return {ikPieces};
-    default:
-      return {ikNone};
-  }
-}
-
-bool HasLength(TItemKind kind) { return kind == ikText || kind == ikWideText || kind == ikBytes; }
-
-// A LOB that nobody has read yet has a value.
-bool IsNullBlob(TBlob& blob) {
-  const auto* lob = dynamic_cast<const TOraLob*>(&blob);
-  return !(lob && lob->NeedsRead()) && blob.IsNull();
+bool HasLength(TOraStorage storage) {
+  return storage == osText || storage == osWideText || storage == osBytes;
 }
 
 bool IsNullObject(TSharedObject* object) {
   if (!object) return true;
-  if (auto* file = dynamic_cast<TOraFile*>(object)) return !file->IsInit();
-  if (auto* blob = dynamic_cast<TBlob*>(object)) return IsNullBlob(*blob);
-  if (auto* time = dynamic_cast<TOraTimeStamp*>(object)) return time->GetIsNull();
-  if (auto* interval = dynamic_cast<TOraInterval*>(object)) return interval->GetIsNull();
-  if (auto* number = dynamic_cast<TOraNumber*>(object)) return number->GetIsNull();
-  if (auto* value = dynamic_cast<TOraObject*>(object)) return value->GetIsNull();
-  return false;
+  if (auto* value = dynamic_cast<TOraValue*>(object)) return value->GetIsNull();
+  auto* const blob = dynamic_cast<TBlob*>(object);
+  return blob && blob->IsNull();
 }
 
 }  // namespace
@@ -122,16 +28,16 @@ bool IsNullObject(TSharedObject* object) {
 
 void TOraParamDesc::AllocBuffer() {
   if (!FIndicators.empty() || FDataType == dtUnknown) return;
-  const TItemType type = TypeOf(FDataType);
-  if (type.Kind == ikNone) throw Exception(u"Data type is not supported");
+  const TOraValueForm& form = OraValueForm(FDataType);
+  if (form.Storage == osNone) throw Exception(u"Data type is not supported");
   const auto size = static_cast<size_t>(std::max(FSize, 0));
   const auto count = static_cast<size_t>(FArraySize);
-  FItemSize = type.Kind == ikText       ? size + 1
-              : type.Kind == ikWideText ? 2 * size + 2
-              : type.Kind == ikBytes    ? std::max<size_t>(size, 1)
-                                        : type.Size;
+  FItemSize = form.Storage == osText       ? size + 1
+              : form.Storage == osWideText ? 2 * size + 2
+              : form.Storage == osBytes    ? std::max<size_t>(size, 1)
+                                           : form.Size;
   FData.assign(FItemSize * count, 0);
-  if (HasLength(type.Kind)) FLengths.assign(count, 0);
+  if (HasLength(form.Storage)) FLengths.assign(count, 0);
   if (IsHeldByObject()) FObjects.resize(count);
   FIndicators.assign(count, -1);
 }
@@ -146,8 +52,8 @@ void TOraParamDesc::FreeBuffer() {
 }
 
 bool TOraParamDesc::IsHeldByObject() const {
-  const TItemKind kind = TypeOf(FDataType).Kind;
-  return kind == ikHandle || kind == ikPieces || FDataType == dtNumber;
+  const TOraStorage kind = OraValueForm(FDataType).Storage;
+  return kind == osHandle || kind == osPieces || FDataType == dtNumber;
 }
 
 // Makes room in every item for so many units, each of `unit` bytes.
@@ -159,7 +65,7 @@ void TOraParamDesc::Reserve(size_t length, size_t unit) {
 
 // The values move along.
 void TOraParamDesc::Grow(size_t length) {
-  const size_t unit = TypeOf(FDataType).Kind == ikWideText ? 2 : 1;
+  const size_t unit = OraValueForm(FDataType).Storage == osWideText ? 2 : 1;
   const Bytes old = std::move(FData);
   const size_t oldSize = FItemSize;
   std::vector<uint16_t> lengths = std::move(FLengths);
@@ -182,41 +88,7 @@ Ref<TOCISvcCtx> TOraParamDesc::SvcCtx() const {
 }
 
 Ref<TSharedObject> TOraParamDesc::MakeObject() const {
-  const auto lob = [&](TLobType type, bool isUnicode) {
-    return NewShared<TOraLob>(SvcCtx(), type, isUnicode);
-  };
-  switch (FDataType) {
-    case dtBlob:
-    case dtMemo:
-    case dtWideMemo:
-      return NewShared<TCompressedBlob>(FDataType == dtWideMemo);
-    case dtOraBlob:
-      return lob(ltBlob, false);
-    case dtOraClob:
-      return lob(ltClob, false);
-    case dtWideOraClob:
-      return lob(FNational ? ltNClob : ltClob, true);
-    case dtNClob:
-      return lob(ltNClob, true);
-    case dtBFile:
-    case dtCFile:
-      return NewShared<TOraFile>(SvcCtx());
-    case dtIntervalYM:
-    case dtIntervalDS:
-      return NewShared<TOraInterval>(FDataType);
-    case dtNumber:
-      return NewShared<TOraNumber>();
-    case dtCursor:
-      return NewShared<TOraCursor>();
-    case dtObject:
-    case dtArray:
-    case dtTable:
-    case dtXML:
-    case dtAnyData:
-      return NewOraObject(FDataType, SvcCtx());
-    default:
-      return NewShared<TOraTimeStamp>(FDataType);
-  }
+  return OraValueForm(FDataType).Make(FDataType, {.SvcCtx = SvcCtx(), .National = FNational});
 }
 
 TSharedObject* TOraParamDesc::ItemObject(int index) {
@@ -247,7 +119,7 @@ void TOraParamDesc::SetDataType(TDataTypeCode value) {
 
 void TOraParamDesc::SetSize(int value) {
   if (value == FSize) return;
-  if (HasLength(TypeOf(FDataType).Kind)) FreeBuffer();
+  if (HasLength(OraValueForm(FDataType).Storage)) FreeBuffer();
   FSize = value;
 }
 
@@ -261,18 +133,8 @@ void TOraParamDesc::SetParamType(TParamDirection value) {
 }
 
 bool TOraParamDesc::IsObjectValue() const {
-  switch (FDataType) {
-    case dtBlob:
-    case dtMemo:
-    case dtWideMemo:
-    case dtOraBlob:
-    case dtOraClob:
-    case dtWideOraClob:
-    case dtNClob:
-      return true;
-    default:
-      return FDataType >= dtTimeStamp && FDataType <= dtNumber;
-  }
+  return OraValueForm(FDataType).Storage == osPieces || IsOraLob(FDataType) ||
+         (FDataType >= dtTimeStamp && FDataType <= dtNumber);
 }
 
 // --- Objects and nulls
@@ -338,31 +200,17 @@ void TOraParamDesc::PrepareBind() {
   const Ref<TOCISvcCtx> svcCtx = SvcCtx();
   for (int i = 0; i < FArraySize; ++i) {
     TSharedObject* const object = ItemObject(i);
-    OCIHandle handle = nullptr;
-    if (auto* number = dynamic_cast<TOraNumber*>(object)) {
-      if (onlyOutput) number->SetNull();
-      Marshal::Write<TOCINumberValue>(ItemData(i), 0, number->Value);
-    } else if (auto* lob = dynamic_cast<TOraLob*>(object)) {
-      lob->SetOCISvcCtx(svcCtx);
-      handle = *lob->OCIHandlePtr();
-    } else if (auto* time = dynamic_cast<TOraTimeStamp*>(object)) {
-      if (onlyOutput) time->SetNull();
-      handle = *time->OCIHandlePtr();
-    } else if (auto* interval = dynamic_cast<TOraInterval*>(object)) {
-      if (onlyOutput) interval->SetNull();
-      handle = *interval->OCIHandlePtr();
-    } else if (auto* cursor = dynamic_cast<TOraCursor*>(object)) {
-      cursor->Attach(svcCtx);
-      handle = cursor->GetOCIStmt();
-    } else if (auto* value = dynamic_cast<TOraObject*>(object)) {
+    if (auto* value = dynamic_cast<TOraValue*>(object)) {
       value->SetOCISvcCtx(svcCtx);
-      if (onlyOutput) value->SetIsNull(true);
-      value->PrepareBind();
-      handle = *value->OCIHandlePtr();
+      if (onlyOutput && !dynamic_cast<TOraLob*>(object)) value->SetNull();
+      value->BeforeBind();
+      if (const OCIHandle* handle = value->OCIHandlePtr())
+        Marshal::Write<OCIHandle>(ItemData(i), 0, *handle);
+      else
+        Marshal::Write<TOCINumberValue>(ItemData(i), 0, dynamic_cast<TOraNumber&>(*object).Value);
     } else if (auto* blob = dynamic_cast<TBlob*>(object); blob && onlyOutput) {
       blob->Clear();
     }
-    if (handle) Marshal::Write<OCIHandle>(ItemData(i), 0, handle);
     FIndicators[static_cast<size_t>(i)] = IsNullObject(object) ? -1 : 0;
   }
 }
@@ -373,8 +221,8 @@ TOraParamDesc::TBinding TOraParamDesc::GetBinding() {
   binding.Skip = static_cast<uint32_t>(FItemSize);
   binding.Indicators = FIndicators.data();
   binding.Lengths = FLengths.empty() ? nullptr : FLengths.data();
-  const TItemKind kind = TypeOf(FDataType).Kind;
-  binding.Size = static_cast<int32_t>(FItemSize) - (kind == ikText ? 1 : kind == ikWideText ? 2 : 0);
+  const TOraStorage kind = OraValueForm(FDataType).Storage;
+  binding.Size = static_cast<int32_t>(FItemSize) - (kind == osText ? 1 : kind == osWideText ? 2 : 0);
   return binding;
 }
 
@@ -385,14 +233,12 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
     if (auto* number = dynamic_cast<TOraNumber*>(GetItemObject(index))) {
       number->Value =
           FIndicators[i] < 0 ? TOCINumberValue() : Marshal::Read<TOCINumberValue>(ItemData(index));
-    } else if (auto* lob = dynamic_cast<TOraLob*>(GetItemObject(index))) {
-      lob->LocatorChanged();
-    } else if (auto* value = dynamic_cast<TOraObject*>(GetItemObject(index))) {
-      value->ValueChanged();
+    } else if (auto* value = dynamic_cast<TOraValue*>(GetItemObject(index))) {
+      value->AfterFetch();
     } else if (trimFixedChar && IsFixedText() && FIndicators[i] >= 0) {
       const auto text = static_cast<const void*>(ItemData(index));
       FLengths[i] = static_cast<uint16_t>(
-          TypeOf(FDataType).Kind == ikText
+          OraValueForm(FDataType).Storage == osText
               ? TrimmedLength(static_cast<const char*>(text), FLengths[i])
               : TrimmedLength(static_cast<const char16_t*>(text), FLengths[i]));  // items have even sizes
     }
@@ -400,16 +246,13 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
 }
 
 bool TOraParamDesc::IsText() const {
-  const TItemKind kind = TypeOf(FDataType).Kind;
-  return kind == ikText || kind == ikWideText;
+  const TOraStorage kind = OraValueForm(FDataType).Storage;
+  return kind == osText || kind == osWideText;
 }
-bool TOraParamDesc::IsWideText() const { return TypeOf(FDataType).Kind == ikWideText; }
+bool TOraParamDesc::IsWideText() const { return OraValueForm(FDataType).Storage == osWideText; }
 
 bool TOraParamDesc::IsFixedText() const {
-  const auto fixed = [](TDataTypeCode type) {
-    return type == dtFixedChar || type == dtFixedWideChar || type == dtFixedNChar || type == dtFixedNWideChar;
-  };
-  return !FLengths.empty() && (fixed(FDataType) || fixed(FSubDataType));
+  return !FLengths.empty() && (IsFixedCharType(FDataType) || IsFixedCharType(FSubDataType));
 }
 
 }  // namespace tervak

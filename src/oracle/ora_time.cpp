@@ -28,6 +28,8 @@ void TOraTimeStamp::Assign(const TOraTimeStamp& source) {
   Precision = source.Precision;
 }
 
+void TOraTimeStamp::TakeHandle(TNetHandle& source) { Value() = dynamic_cast<TNetDateTime&>(source).Value; }
+
 int TOraTimeStamp::Compare(const TOraTimeStamp& other) const { return Value().Compare(other.Value()); }
 
 String TOraTimeStamp::FormatInUse() const {
@@ -36,7 +38,7 @@ String TOraTimeStamp::FormatInUse() const {
 }
 
 String TOraTimeStamp::GetAsString() const {
-  return GetIsNull() ? String() : Value().ToString(FormatInUse(), Precision);
+  return Value().IsNull() ? String() : Value().ToString(FormatInUse(), Precision);
 }
 
 void TOraTimeStamp::SetAsString(StringView text) {
@@ -45,7 +47,7 @@ void TOraTimeStamp::SetAsString(StringView text) {
 }
 
 TDateTime TOraTimeStamp::GetAsDateTime() const {
-  return GetIsNull() ? 0 : SQLTimeStampToDateTime(GetAsSQLTimeStamp());
+  return Value().IsNull() ? 0 : SQLTimeStampToDateTime(GetAsSQLTimeStamp());
 }
 
 void TOraTimeStamp::SetAsDateTime(TDateTime value) { SetAsSQLTimeStamp(DateTimeToSQLTimeStamp(value)); }
@@ -67,7 +69,7 @@ void TOraTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& v) {
 }
 
 TSQLTimeStampOffset TOraTimeStamp::GetAsSQLTimeStampOffset() const {
-  if (GetIsNull()) return {};
+  if (Value().IsNull()) return {};
   const TSQLTimeStamp v = GetAsSQLTimeStamp();
   int hour = 0, minute = 0;
   if (HasZone()) Value().GetTimeZoneOffset(hour, minute);
@@ -107,6 +109,10 @@ void TOraInterval::Assign(const TOraInterval& source) {
   Value().Assign(source.Value());
   Value().LeadPrecision = source.Value().LeadPrecision;
   Value().FracPrecision = source.Value().FracPrecision;
+}
+
+void TOraInterval::TakeHandle(TNetHandle& source) {
+  Value().Assign(dynamic_cast<TNetInterval&>(source).Value());
 }
 
 int TOraInterval::Compare(const TOraInterval& other) const { return Value().Compare(other.Value()); }

@@ -4,26 +4,27 @@
 
 #include <variant>
 
-#include "oracle/ora_data_types.h"
+#include "oracle/ora_value.h"
 #include "oranet/net_time.h"
 #include "runtime/datetime.h"
-#include "runtime/object.h"
 
 namespace tervak {
 
 TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value);  // all zero for null; drops what is below 1 ms
 
-class TOraTimeStamp : public TSharedObject {
+class TOraTimeStamp : public TSharedObject, public TOraValue {
  public:
   // dtSQLTimeStamp, dtTimeStamp, dtTimeStampTZ or dtTimeStampLTZ.
   explicit TOraTimeStamp(TDataTypeCode dataType);
 
-  OCIHandle* OCIHandlePtr() { return &FHandle; }
+  OCIHandle* OCIHandlePtr() override { return &FHandle; }
   TOCIDateTime& Value() { return FDateTime.Value; }
   const TOCIDateTime& Value() const { return FDateTime.Value; }
 
-  bool GetIsNull() const { return Value().IsNull(); }
-  void SetNull() { Value().Clear(); }
+  bool GetIsNull() override { return Value().IsNull(); }
+  void SetNull() override { Value().Clear(); }
+  void CopyFrom(TSharedObject& source) override { Assign(SameKind<TOraTimeStamp>(source)); }
+  void TakeHandle(TNetHandle& source) override;
   void Assign(const TOraTimeStamp& source);
   int Compare(const TOraTimeStamp& other) const;  // ORA-01870 for null or different kinds
 
@@ -48,16 +49,18 @@ class TOraTimeStamp : public TSharedObject {
   OCIHandle FHandle = &FDateTime;
 };
 
-class TOraInterval : public TSharedObject {
+class TOraInterval : public TSharedObject, public TOraValue {
  public:
   explicit TOraInterval(TDataTypeCode dataType);  // dtIntervalYM or dtIntervalDS
 
-  OCIHandle* OCIHandlePtr() { return &FHandle; }
+  OCIHandle* OCIHandlePtr() override { return &FHandle; }
   TOCIInterval& Value() { return static_cast<TNetInterval*>(FHandle)->Value(); }
   const TOCIInterval& Value() const { return static_cast<TNetInterval*>(FHandle)->Value(); }
 
-  bool GetIsNull() const { return Value().IsNull(); }
-  void SetNull() { Value().Clear(); }
+  bool GetIsNull() override { return Value().IsNull(); }
+  void SetNull() override { Value().Clear(); }
+  void CopyFrom(TSharedObject& source) override { Assign(SameKind<TOraInterval>(source)); }
+  void TakeHandle(TNetHandle& source) override;
   void Assign(const TOraInterval& source);       // ORA-01870 when the kinds differ
   int Compare(const TOraInterval& other) const;  // ORA-01870 also for null
 

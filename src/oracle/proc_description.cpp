@@ -110,82 +110,50 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
 
 void TOCICommand::SetProcParamType(TOraParamDesc& param, int code, int length, int precision,
                                    int scale) const {
-  const TOCIOptions& options = Connection().Options();
-  const auto set = [&](TDataTypeCode type, TDataTypeCode subType = 0) {
-    param.SetDataType(type);
+  constexpr int kTime = 178, kTimeTZ = 179, kRecord = 250, kBoolean = 252;
+  if (code == kRecord) return;  // it has no type that could be bound
+  const TOraTypeInfo* const type = FindOraTypeByCode(static_cast<uint16_t>(code));
+  const auto set = [&](TDataTypeCode dataType, TDataTypeCode subType = 0) {
+    param.SetDataType(dataType);
     param.SetSubDataType(subType);
   };
-  const auto setText = [&](TDataTypeCode narrow, TDataTypeCode wide, int size) {
-    set(options.UseUnicode ? wide : narrow);
-    if (size > 0) param.SetSize(size);
-  };
-  const auto setTime = [&](TDataTypeCode type) {
-    set(options.EnableSQLTimeStamp ? TDataTypeCode{dtSQLTimeStamp} : type);
-  };
-  switch (code) {
-    case 1:  // VARCHAR2
-      return setText(dtString, dtWideString, length);
-    case 2:  // NUMBER, FLOAT
+  if (code == kBoolean) return set(dtBoolean);
+  if (code == kTime || code == kTimeTZ) return set(dtDateTime);
+  switch (type ? type->DBType : 0) {
+    case odNumber:
       if (scale == -127 && precision > 0)
         return set(GetNumberDataType(static_cast<int>(std::ceil(precision * 0.30103)), scale), dtFloat);
       if (precision == 0) return set(GetNumberDataType(39, scale <= 0 ? 39 : scale), dtNumberFloating);
       return set(GetNumberDataType(precision, scale), dtNumber);
-    case 3:  // BINARY_INTEGER
-      return set(dtInt32, dtInt32);
-    case 8:  // LONG
-      return set(options.UseUnicode ? dtWideMemo : dtMemo);
-    case 11:   // ROWID
-    case 104:  // UROWID
-      return setText(dtString, dtWideString, 19);
-    case 12:   // DATE
-    case 178:  // TIME, with and without a zone
-    case 179:
-      return set(dtDateTime);
-    case 23:  // RAW
-      set(dtVarBytes);
-      if (length > 0) param.SetSize(length);
-      return;
-    case 24:  // LONG RAW
-      return set(dtBlob);
-    case 96:  // CHAR
-      return setText(dtFixedChar, dtFixedWideChar, length);
-    case 100:  // BINARY_FLOAT, BINARY_DOUBLE
-      return set(dtFloat, dtBinaryFloat);
-    case 101:
-      return set(dtFloat, dtBinaryDouble);
-    case 102:  // REF CURSOR
-    case 116:
-      return set(dtCursor);
-    case 112:
-      return set(dtOraClob);
-    case 113:
-      return set(dtOraBlob);
-    case 114:
-      return set(dtBFile);
-    case 115:
-      return set(dtCFile);
-    case 180:  // TIMESTAMP, each in two forms
-    case 187:
-      return setTime(dtTimeStamp);
-    case 181:  // WITH TIME ZONE
-    case 188:
-      return setTime(dtTimeStampTZ);
-    case 231:  // WITH LOCAL TIME ZONE
-    case 232:
-      return setTime(dtTimeStampLTZ);
-    case 182:  // INTERVAL YEAR TO MONTH
-    case 189:
-      return set(dtIntervalYM);
-    case 183:  // INTERVAL DAY TO SECOND
-    case 190:
-      return set(dtIntervalDS);
-    case 250:  // a record has no type that could be bound
-      return;
-    case 252:
-      return set(dtBoolean);
-    default:
+    case odChar:
+      set(Connection().Options().UseUnicode ? dtFixedWideChar : dtFixedChar);
+      break;
+    case odRowID:
+    case odURowID:
+      length = 19;
+      [[fallthrough]];
+    case odVarchar2:
+      set(Connection().Options().UseUnicode ? dtWideString : dtString);
+      break;
+    case odInteger:
+    case odBinaryFloat:
+    case odBinaryDouble:
+      return set(type->DataType, type->SubType);
+    case odTimeStamp:
+    case odTimeStampTZ:
+    case odTimeStampLTZ:
+      return set(Connection().Options().EnableSQLTimeStamp ? TDataTypeCode{dtSQLTimeStamp} : type->DataType);
+    case odLong:
+      return set(Connection().Options().UseUnicode ? dtWideMemo : dtMemo);
+    case odObject:
+    case odReference:
+    case 0:
       throw Exception(Format(u"Unsupported data type [%d]", code));
+    default:
+      set(type->DataType);
+      if (type->DBType != odRaw) return;
   }
+  if (length > 0) param.SetSize(length);
 }
 
 }  // namespace tervak

@@ -124,9 +124,9 @@ void TNetCollection::Clear() {
 }
 
 void TNetCollection::Assign(const TNetObject& source) {
-  const auto& other = dynamic_cast<const TNetCollection&>(source);
-  if (&other == this) return;
+  if (&source == this) return;
   CheckSameType(*this, source);
+  const auto& other = dynamic_cast<const TNetCollection&>(source);
   TNetObject::Assign(source);
   FSlots.clear();
   for (const TNetSlot& slot : other.FSlots)
@@ -143,7 +143,7 @@ TNetSlot* TNetCollection::AppendElement() {
 }
 
 void TNetCollection::Trim(int count) {
-  while (count-- > 0) FSlots.pop_back();
+  while (count-- > 0 && !FSlots.empty()) FSlots.pop_back();
 }
 
 void TNetCollection::DeleteElement(int index) {

@@ -65,11 +65,15 @@ class TNetObject : public TNetHandle {
   const std::shared_ptr<TNetTypeDescriptor>& Type() const { return FType; }  // null for a REF
   bool IsNull() const { return Indicator != 0; }
 
-  virtual void Clear() { Indicator = -1; }                                         // null
-  virtual void Assign(const TNetObject& source) { Indicator = source.Indicator; }  // of the same type
+  virtual void Clear() { Indicator = -1, IsSubtype = false; }  // null
+  virtual void Assign(const TNetObject& source) {              // of the same type
+    Indicator = source.Indicator, IsSubtype = source.IsSubtype;
+  }
   virtual TNetSlot* SlotAt(int) { return nullptr; }  // null: there is no such attribute or element
 
   int16_t Indicator = -1;
+  // The server's value has attributes that this one has not, so it can be read but not written back.
+  bool IsSubtype = false;
 
  private:
   std::shared_ptr<TNetTypeDescriptor> FType;
@@ -97,7 +101,7 @@ class TNetCollection : public TNetObject {
   int GetCount() const { return static_cast<int>(FSlots.size()); }
   int MaxCount() const;           // 0: without limit
   TNetSlot* AppendElement();      // null; no element: the VARRAY is full
-  void Trim(int count);           // count <= GetCount()
+  void Trim(int count);           // from the end
   void DeleteElement(int index);  // the ones behind it move up
 
  private:

@@ -151,6 +151,11 @@ void TNetCells::StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> da
   }
 }
 
+void TNetCells::StoreObject(void* cell, uint32_t row, std::span<const uint8_t> image, bool isSubtype) {
+  StoreBytes(cell, row, image);
+  if (isSubtype) HandleIn<TNetObject>(cell).IsSubtype = true;
+}
+
 void TNetCells::StoreLob(void* cell, uint32_t row, const TLobValue& lob) {
   if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
   if (lob.IsWhole() && IsTemporaryLocator(lob.Locator)) {  // nobody keeps it

@@ -22,6 +22,7 @@ class TNetCells : public TNetHandle, public TCellObjects {
   void SetArrayOfStruct(uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip);
 
   void StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) override;
+  void StoreObject(void* cell, uint32_t row, std::span<const uint8_t> image, bool isSubtype) override;
   void StoreLob(void* cell, uint32_t row, const TLobValue& lob) override;
   void StoreCursor(void* cell, uint32_t row, TCursor&& cursor) override;
   std::span<const uint8_t> Load(void* cell, uint32_t row) override;

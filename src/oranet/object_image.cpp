@@ -175,6 +175,14 @@ Bytes ScalarBytes(const TNetSlot& slot, const TNetTypeAttribute& attribute) {
   }
 }
 
+void CheckWhole(const TNetObject& object) {
+  if (object.IsSubtype)
+    throw TNetError(-1,
+                    Format(u"The value is of a subtype of %s.%s, and would lose what that adds: it cannot be "
+                           u"written back",
+                           object.Type()->Schema, object.Type()->Name));
+}
+
 void ReadBody(TImageReader& in, TNetObject& object);
 void WriteBody(TImageWriter& out, TNetObject& object);
 
@@ -251,13 +259,15 @@ void ReadObjectImage(TNetObject& object, TView image, const std::shared_ptr<TTCS
   TImageReader in(image, connection);
   in.Header();
   ReadBody(in, object);
-  // A value of a subtype has more attributes than its column's type.
-  if (!in.AtEnd() && object.Type()->Final) Broken();
+  if (in.AtEnd()) return;
+  if (object.Type()->Final) Broken();
+  object.IsSubtype = true;
 }
 
 Bytes WriteObjectImage(TNetObject& object) {
   if (object.IsNull()) return {};
   if (auto* opaque = dynamic_cast<TNetOpaqueInstance*>(&object)) return opaque->Image;
+  CheckWhole(object);
   const bool isCollection = object.Type()->IsCollection();
   TImageWriter out;
   out.Byte(isCollection ? ifVersion | ifCollection : ifVersion | ifNoPrefix);

@@ -94,6 +94,8 @@ void TRowSet::CarryLastRow(TWireBuffer& into) {
       }
       default:
         carried[i] = copy(cell);
+        if (std::ranges::find(FObjects.Subtypes, cell.Offset) != FObjects.Subtypes.end())
+          objects.Subtypes.push_back(carried[i].Offset);
     }
   }
   FObjects = std::move(objects);

@@ -45,6 +45,7 @@ enum TOraValueType : uint16_t {
   otNativeDouble = 22,
   otUnsigned = 68,
   otRowidDescriptor = 104,
+  otLabel = 106,
   otNamedObject = 108,
   otNamedRef = 110,
   otResultSet = 116,
@@ -77,9 +78,11 @@ struct TLobValue {
 class TCellObjects {
  public:
   virtual ~TCellObjects() = default;
-  // Times, intervals, ROWIDs (text), images of objects, LONG, and LONG RAW: the whole value. Text arrives in
+  // Times, intervals, ROWIDs (text), LONG, and LONG RAW: the whole value. Text arrives in
   // the buffer's character set. Null comes with a null data pointer.
   virtual void StoreBytes(void* cell, uint32_t row, std::span<const uint8_t> data) = 0;
+  // An object's image. `isSubtype`: the value is of a subtype of the column's type.
+  virtual void StoreObject(void* cell, uint32_t row, std::span<const uint8_t> image, bool isSubtype);
   virtual void StoreLob(void* cell, uint32_t row, const TLobValue& lob);
   virtual void StoreCursor(void* cell, uint32_t row, TCursor&& cursor);
   // The value to send, in wire form (DATE and TIMESTAMP bytes, a locator, an image), text in the buffer's

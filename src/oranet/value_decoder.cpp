@@ -2,16 +2,18 @@
 
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <bit>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 #include <limits>
 
-#include "runtime/hex.h"
 #include "oranet/answer.h"
 #include "oranet/charset_names.h"
+#include "oratypes/datetime_value.h"
 #include "oratypes/number.h"
+#include "runtime/hex.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -269,6 +271,21 @@ struct ToDate {  // the first seven bytes of a time stamp are its DATE
   }
 };
 
+struct ToLocalDate {  // as the value's own zone has it
+  static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
+    if (size < 7) Truncated();
+    TOCIDateTime value(dtypeTimestampTZ);
+    value.SetValue({run.Answer + cell.Offset, cell.Length});
+    int year, month, day, hour, minute, second;
+    uint32_t nanoseconds;
+    value.GetDate(year, month, day);
+    value.GetTime(hour, minute, second, nanoseconds);
+    EncodeDatePart({to, 7}, year, month, day);
+    EncodeTimePart({to, 7}, hour, minute, second, 0);
+    return 7;
+  }
+};
+
 struct RawText {
   static size_t One(const TColumnRun& run, TWireSlice cell, uint8_t* to, uint32_t size) {
     thread_local AnsiString hex;
@@ -322,6 +339,13 @@ struct StoreRowid {
   static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
     const AnsiString& rowid = run.Objects->Rowids[cell.Offset];
     run.To->Objects->StoreBytes(place, row, {reinterpret_cast<const uint8_t*>(rowid.data()), rowid.size()});
+  }
+};
+struct StoreImage {
+  static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
+    const std::vector<uint32_t>& subtypes = run.Objects->Subtypes;
+    run.To->Objects->StoreObject(place, row, {run.Answer + cell.Offset, cell.Length},
+                                 std::ranges::find(subtypes, cell.Offset) != subtypes.end());
   }
 };
 struct StoreLob {
@@ -399,7 +423,8 @@ TDecoder Choose(const TColumn& column, const TValueBuffer& buffer) {
     case otTimestamp:
     case otTimestampTZ:
     case otTimestampLTZ:
-      if (to == otDate) return DecodeColumn<ToDate>;
+      if (to == otDate)
+        return column.Type == otTimestampTZ ? DecodeColumn<ToLocalDate> : DecodeColumn<ToDate>;
       return to == otTimestampDescriptor || to == otTimestampTZDescriptor || to == otTimestampLTZDescriptor
                  ? DecodeObjects<StorePlain>
                  : nullptr;
@@ -424,20 +449,22 @@ TDecoder Choose(const TColumn& column, const TValueBuffer& buffer) {
     case otCursor:
       return to == otResultSet ? DecodeObjects<StoreCursor> : nullptr;
     case otObject:
-      return to == otNamedObject ? DecodeObjects<StorePlain> : nullptr;
+      return to == otNamedObject ? DecodeObjects<StoreImage> : nullptr;
+    case otRef:  // as its hexadecimal digits
+      return IsText(to) ? DecodeColumn<RawText> : nullptr;
   }
   return nullptr;
 }
 
 }  // namespace
 
+void TCellObjects::StoreObject(void* cell, uint32_t row, std::span<const uint8_t> image, bool) {
+  StoreBytes(cell, row, image);
+}
 void TCellObjects::StoreLob(void*, uint32_t, const TLobValue&) { ThrowOracleError(932); }
 void TCellObjects::StoreCursor(void*, uint32_t, TCursor&&) { ThrowOracleError(932); }
 
 TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer) {
-  if (column.Type == otRef)
-    throw TNetError(
-        932, Format(u"ORA-00932: inconsistent datatypes: REF values are not supported (%s)", column.Name));
   const TDecoder decoder = Choose(column, buffer);
   if (!decoder)
     throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: column type %d, buffer type %d",
@@ -525,13 +552,20 @@ TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects&
       if (cursor.Id == 0) return {};
       return object(objects.Cursors, std::move(cursor));
     }
-    case otObject:
-    case otRef: {
-      for (int i = 0; i < 3; ++i) reader.Text();  // type, object, snapshot
+    case otObject: {
+      const TWireSlice type = reader.Text();
+      for (int i = 0; i < 2; ++i) reader.Text();  // object, snapshot
       reader.Int(2);                              // version
       const bool isNull = reader.Int(4) == 0;     // length of the image
       reader.Int(2);                              // flags
-      return isNull ? TWireSlice() : reader.Value();
+      if (isNull) return {};
+      const TWireSlice image = reader.Value();
+      constexpr size_t kIdPlace = 4;
+      const Bytes& id = column.ObjectId;  // a value of a subtype has another
+      if (!id.empty() && type.Length >= kIdPlace + id.size() &&
+          !std::equal(id.begin(), id.end(), reader.At(type) + kIdPlace))
+        objects.Subtypes.push_back(image.Offset);
+      return image;
     }
   }
 }

@@ -15,6 +15,7 @@
 //   102 cursor      a byte (0: null), columns without their identity (answer.h), cursor int
 //   109, 58 object  type id text, object id text, snapshot text, version int, length of the image int, flags
 //                   int, image bytes unless its length is 0
+//   111 REF         bytes
 //
 // Unproven: all but text, numbers, 112 and 109; the data of a BLOB.
 //
@@ -40,10 +41,12 @@ struct TWireObjects {
   std::vector<TWireLob> Lobs;
   std::vector<TCursor> Cursors;
   std::vector<AnsiString> Rowids;
+  std::vector<uint32_t> Subtypes;  // offsets of the objects that are of a subtype of their column's type
   void Clear() {
     Lobs.clear();
     Cursors.clear();
     Rowids.clear();
+    Subtypes.clear();
   }
 };
 
@@ -61,7 +64,7 @@ using TDecoder = void (*)(const TColumnRun& run);
 // Raises ORA-00932 for types that do not go together.
 TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer);
 
-// Reads one value of a row. `column` needs only Type, Size and Form.
+// Reads one value of a row. `column` needs only Type, Size, Form and ObjectId.
 TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects& objects);
 
 // Text of the wire in another character set (form 2: UTF-16 big endian, else UTF-8). Returns `text` itself

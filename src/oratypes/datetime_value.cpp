@@ -43,7 +43,10 @@ void TOCIDateTime::SetValue(std::span<const uint8_t> value) {
   if (value.size() != 0 && value.size() != 7 && value.size() != 11 && value.size() != 13)
     throw Exception(Format(u"A date and time value cannot have %d bytes", value.size()));
   FValue.fill(0);
-  std::copy(value.begin(), value.end(), FValue.begin());
+  if (value.size() == 13 && (value[11] & 0xC0))
+    std::ranges::copy(ConvertTZToUtcForm(value), FValue.begin());
+  else
+    std::ranges::copy(value, FValue.begin());
   FLength = static_cast<uint8_t>(value.size());
 }
 

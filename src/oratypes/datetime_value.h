@@ -13,7 +13,8 @@ class TOCIDateTime {
   explicit TOCIDateTime(uint32_t descriptorType = dtypeTimestamp) : FDescriptorType(descriptorType) {}
 
   std::span<const uint8_t> Value() const { return {FValue.data(), FLength}; }  // empty: null
-  void SetValue(std::span<const uint8_t> value);  // a DATE too; raises when it is neither
+  // A DATE too; raises when it is neither. Zoned values in local form become those in UTC.
+  void SetValue(std::span<const uint8_t> value);
   bool IsNull() const { return FLength == 0; }
   void Clear() { FLength = 0; }
   uint32_t DescriptorType() const { return FDescriptorType; }

@@ -264,7 +264,7 @@ bool TOCINumber::TryToInt(std::span<const uint8_t> value, int64_t& into) {
 
 int64_t TOCINumber::ToInt(std::span<const uint8_t> value) {
   int64_t result;
-  TryToInt(value, result);
+  if (!TryToInt(value, result)) throw ERangeError(u"Value is out of range: " + ToString(value));
   return result;
 }
 

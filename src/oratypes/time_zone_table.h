@@ -9,7 +9,7 @@ constexpr int16_t kNoOffset = INT16_MIN;
 
 struct TZoneRegion {
   uint16_t Code;
-  int16_t LocalFormOffset;  // minutes; what ConvertTZToUtcForm writes for the region
+  int16_t FixedOffset;  // minutes, for regions without a history
   uint16_t FirstPeriod, PeriodCount;
   const char* Name;  // "": without a history
 };

@@ -81,67 +81,43 @@ int GetRegionOffset(std::span<const uint8_t> utc, int region) {
   return ZoneOffsets[Period(first) & 0x1FF];
 }
 
-// At least 6 bytes: a region in bytes 2 and 3, or hours + 60 and minutes + 60 in bytes 4 and 5.
-OCITimeZoneInfo DecodeTimeZoneInfo(std::span<const uint8_t> value) {
-  if (value.size() < 6) return {-1, LocalUtcOffset()};
-  if (!(value[2] & 0x80)) return {-1, (value[4] - 60) * 60 + value[5] - 60};
-  const int region = FindTimeZone(value[2], value[3]);
-  return {region, region < 0 ? LocalUtcOffset() : 0};
+// Of a region whose date and time are local ones. In the hour that an autumn repeats the later one counts.
+static int OffsetOfLocal(std::span<const uint8_t> local, int region) {
+  const int guess = GetRegionOffset(local, region);
+  return GetRegionOffset(Shifted(local, local.size(), -guess), region);
 }
 
-Bytes ShiftDateTime(std::span<const uint8_t> value, int minutes) {
-  if (value.size() < 7) return Copy(value);
-  Bytes result = Shifted(value, value.size() >= 11 ? 11 : 7, minutes);
-  if (value.size() >= 13) result.resize(GetValueLength(result, dtypeTimestamp));
+Bytes ConvertTZToUtcForm(std::span<const uint8_t> value) {
+  Bytes result = Copy(value);
+  if (value.size() < 13) return result;
+  if (value[11] & 0x80) {
+    const int region = FindTimeZone(value[11], value[12]);
+    // Unsure: which region values a server marks as local.
+    if (region >= 0 && value[12] & 3) {
+      result = Shifted(value, value.size(), -OffsetOfLocal(value, region));
+      result[12] &= 0xFC;
+    }
+    const int row = region >= 0 ? -1 : FindRow(RegionId(value[11], value[12]));
+    if (row < 0 || ZoneRegions[row].FixedOffset == kNoOffset) return result;
+    result[11] = static_cast<uint8_t>(ZoneRegions[row].FixedOffset / 60 + 20);
+    result[12] = static_cast<uint8_t>(ZoneRegions[row].FixedOffset % 60 + 60);
+  } else if (value[11] & 0x40) {
+    const uint8_t hours = value[11] & 0x3F;
+    result = Shifted(value, value.size(), -((hours - 20) * 60 + value[12] - 60));
+    result[11] = hours;
+  }
   return result;
-}
-
-Bytes ApplyTimeZoneInfo(std::span<const uint8_t> value, const OCITimeZoneInfo& info, int extraMinutes) {
-  const int offset = info.tzIndex < 0 ? info.tzOffset : GetRegionOffset(value, info.tzIndex);
-  return ShiftDateTime(value, offset + extraMinutes);
 }
 
 Bytes ConvertTZToTimeStamp(std::span<const uint8_t> value) {
   if (value.size() < 13) return Copy(value);
-  if (value[11] & 0x80) {
-    const int region = FindTimeZone(value[11], value[12]);
-    const bool local = value[12] & 3;
-    return ShiftDateTime(value, region < 0 || local ? 0 : GetRegionOffset(value, region));
+  const Bytes utc = ConvertTZToUtcForm(value);
+  int minutes = (utc[11] - 20) * 60 + utc[12] - 60;
+  if (utc[11] & 0x80) {
+    const int region = FindTimeZone(utc[11], utc[12]);
+    minutes = region < 0 ? 0 : GetRegionOffset(utc, region);
   }
-  if (value[11] & 0x40) return Copy(value.first(11));
-  return ShiftDateTime(value, (value[11] - 20) * 60 + value[12] - 60);
-}
-
-Bytes ConvertTZToLocalForm(std::span<const uint8_t> value) {
-  if (value.size() < 13) return Copy(value);
-  const bool isRegion = value[11] & 0x80;
-  int minutes = (value[11] - 20) * 60 + value[12] - 60;
-  if (isRegion) {
-    const int region = FindTimeZone(value[11], value[12]);
-    minutes = region < 0 ? 0 : GetRegionOffset(value, region);
-  }
-  Bytes result = Shifted(value, value.size(), minutes);
-  result[isRegion ? 12 : 11] |= isRegion ? 3 : 0x40;
-  return result;
-}
-
-Bytes ConvertTZToUtcForm(std::span<const uint8_t> value) {
-  if (value.size() < 13) return Copy(value);
-  if (value[11] & 0x80) {
-    // Unsure: which region values a server marks as local. Their date and time are taken as they are.
-    const int row = (value[12] & 3) == 1 ? -1 : FindRow(RegionId(value[11], value[12]));
-    Bytes result = Copy(value);
-    if (row < 0 || ZoneRegions[row].LocalFormOffset == kNoOffset) return result;
-    const int offset = ZoneRegions[row].LocalFormOffset;
-    result[11] = static_cast<uint8_t>(offset / 60 + 20);
-    result[12] = static_cast<uint8_t>(offset % 60 + 60);
-    return result;
-  }
-  if (!(value[11] & 0x40)) return Copy(value);
-  const uint8_t hours = value[11] & 0x3F;
-  Bytes result = Shifted(value, value.size(), -((hours - 20) * 60 + value[12] - 60));
-  result[11] = hours;
-  return result;
+  return Shifted(utc, 11, minutes);
 }
 
 }  // namespace tervak

@@ -16,18 +16,8 @@ const char* RegionName(int region);                             // the argument 
 int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2);         // -1: unknown
 int GetRegionOffset(std::span<const uint8_t> utc, int region);  // minutes east of UTC at that time
 
-// A session's time zone.
-struct OCITimeZoneInfo {
-  int tzIndex = -1;  // a region, or -1: the offset counts
-  int tzOffset = 0;  // minutes east of UTC
-};
-OCITimeZoneInfo DecodeTimeZoneInfo(std::span<const uint8_t> value);  // as the server reports it
-
-// All of these give a new value.
-Bytes ShiftDateTime(std::span<const uint8_t> value, int minutes);  // without a zone
-Bytes ApplyTimeZoneInfo(std::span<const uint8_t> value, const OCITimeZoneInfo& info, int extraMinutes);
-Bytes ConvertTZToTimeStamp(std::span<const uint8_t> value);  // the local date and time, without the zone
-Bytes ConvertTZToLocalForm(std::span<const uint8_t> value);
+// Both give a new value.
 Bytes ConvertTZToUtcForm(std::span<const uint8_t> value);
+Bytes ConvertTZToTimeStamp(std::span<const uint8_t> value);  // the local date and time, without the zone
 
 }  // namespace tervak

@@ -40,7 +40,7 @@ void TCRRecordSet::AttachEncryption() {
         possible = false;
     }
     if (!possible) {
-      const TDBTypeInfo* const type = DBTypeInfos().FindTypeInfo(field.DBType);
+      const TDBTypeInfo* const type = FMapRules->GetConverterManager().FindDBType(field.DBType);
       throw Exception(Format(u"Data type can't be encrypted: %s",
                              type ? String(type->TypeName) : IntToStr(field.DataType())));
     }

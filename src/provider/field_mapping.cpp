@@ -2,6 +2,7 @@
 
 #include "common/memory.h"
 #include "provider/record_set.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -84,7 +85,8 @@ void TCRRecordSet::AttachMapRules() {
         FindMapRule(field.Name(), field.DataType(), field.DBType, field.DBLength, field.DBScale, rule);
     if (!rule || FitsFetch(field, *rule)) continue;
     field.MapRule = {rule->FieldType, rule->FieldLength, rule->FieldScale, rule->Format, rule->IgnoreErrors};
-    if (!converter) continue;
+    // A blob field needs a blob to work on.
+    if (!converter || (RecordSetClass().IsBlobDataType(converter->DestType) && !field.IsBlob())) continue;
     field.Converter = converter;
     field.MapHasValueLen = RecordSetClass().HasValueLen(converter->DestType);
     field.MapLength = rule->FieldLength >= 0       ? rule->FieldLength
@@ -120,7 +122,11 @@ bool DateFormOf(TDataTypeCode type, TDateFormat& format) {
 String ValueText(TData& data, const TFieldValue& value, StringView format) {
   if (value.DataType == dtSQLTimeStamp && !format.empty())
     return SQLTimeStampToStr(format, Marshal::Read<TSQLTimeStamp>(value.Data));
-  return data.GetDataAsVariant(value).ToString();
+  const Variant variant = data.GetDataAsVariant(value);
+  if (variant.Type() != varByteArray) return variant.ToString();
+  constexpr size_t kMost = 64;
+  const Bytes& bytes = variant.ByteArray();
+  return BinToHex({bytes.data(), std::min(bytes.size(), kMost)}) + (bytes.size() > kMost ? u"..." : u"");
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ TAttributeChain TObjectType::FindAttributeChain(StringView path) const {
     if (bracket == 1) {
       const size_t end = Pos(u"]", rest);
       const auto index = end ? TryStrToInt(Copy(rest, 2, end - 2)) : std::nullopt;
-      if (!index) return {};
+      if (!index || *index < 0) return {};
       step.Index = *index;
       name = u"ELEMENT";
       rest = Copy(rest, end + 1);

@@ -364,10 +364,7 @@ bool TBytesField::ReadText(String& into) {
 }
 
 Bytes TBytesField::FromText(const String& text) const {
-  const auto isDigit = [](char16_t c) {
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f');
-  };
-  if (text.size() % 2 != 0 || !std::all_of(text.begin(), text.end(), isDigit))
+  if (!IsHex(text))
     DatabaseError(Format(u"'%s' is not a valid hexadecimal value for field '%s'", text, DisplayName()),
                   DataSet());
   return HexToBin(text);

@@ -1,5 +1,7 @@
 #include "runtime/hex.h"
 
+#include <algorithm>
+
 namespace tervak {
 
 namespace {
@@ -38,6 +40,12 @@ String BinToHex(std::span<const uint8_t> bytes) {
   String result;
   Append(result, bytes);
   return result;
+}
+
+bool IsHex(StringView text) {
+  return text.size() % 2 == 0 && std::ranges::all_of(text, [](char16_t c) {
+           return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f');
+         });
 }
 
 size_t HexToBin(AnsiView text, uint8_t* into, size_t room) { return Read(text, into, room); }

@@ -15,5 +15,6 @@ String BinToHex(std::span<const uint8_t> bytes);
 // what is no digit counts as 0. Returns the bytes written.
 size_t HexToBin(AnsiView text, uint8_t* into, size_t room);
 Bytes HexToBin(StringView text);
+bool IsHex(StringView text);  // nothing but the digits of whole bytes
 
 }  // namespace tervak

@@ -1,6 +1,6 @@
 // From bytes and from large values. Numbers and dates come in the form that they have in a record.
-#include "runtime/hex.h"
 #include "recordstore/blob.h"
+#include "runtime/hex.h"
 #include "typemap/converter_types.h"
 #include "typemap/put_date.h"
 
@@ -88,7 +88,7 @@ TConvertStatus BytesToGuid(TConvertInfo& info, TByteView bytes) {
   String text = BinToHex(bytes.size() == 16 ? bytes : TByteView(Bytes(16)));
   for (const size_t place : {20, 16, 12, 8}) text.insert(place, 1, u'-');
   info.DestLen = 38;
-  TDataConverters::WriteText(info, dtGuid, u"{" + text + u"}");
+  TDataConverters::WriteText(info, dtString, u"{" + text + u"}");
   return bytes.size() == 16 ? csSuccess : csInvalidGUIDValue;
 }
 

@@ -59,6 +59,19 @@ TConverterManager::TConverterManager() {
       }
 }
 
+std::unique_ptr<Exception> TConverterManager::CheckDBType(uint16_t dbType, int lengthMin, int lengthMax,
+                                                          int scaleMin, int scaleMax, bool required) const {
+  auto error = [](String text) { return std::make_unique<EInvalidDBTypeMapping>(std::move(text)); };
+  if (dbType == 0) return required ? error(u"Database type is not defined") : nullptr;
+  const TDBTypeInfo* info = FindDBType(dbType);
+  if (!info) return error(Format(u"Unsupported database type: %s", IntToStr(dbType)));
+  if (!info->HasLength && (lengthMin != -1 || lengthMax != -1))
+    return error(Format(u"Length can't be specified for the \"%s\" database type", info->TypeName));
+  if (!info->HasScale && (scaleMin != -1 || scaleMax != -1))
+    return error(Format(u"Scale can't be specified for the \"%s\" database type", info->TypeName));
+  return nullptr;
+}
+
 const TFetchConverter* TConverterManager::FindFetchConverter(uint16_t dbType, int dbLength, int dbScale,
                                                              TDataTypeCode fieldType) const {
   const auto found = FFetchConverters.find(Key(dbType, fieldType));

@@ -2,6 +2,7 @@
 // and back. Filled once, then only searched, from any thread.
 #pragma once
 
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -27,6 +28,13 @@ struct TOnDemandConverter {
   TSizeConvertProc ScaleConverter = nullptr;
 };
 
+// A type that columns have in the database.
+struct TDBTypeInfo {
+  uint16_t DBType;  // the provider's code; never 0
+  const char16_t* TypeName;
+  bool HasLength = false, HasScale = false;  // a rule may bound them
+};
+
 struct TSizeConverters {
   static int32_t CopySize(int32_t n) { return n; }
   static int32_t DoubleSize(int32_t n) { return n * 2; }
@@ -39,6 +47,12 @@ class TConverterManager {
  public:
   TConverterManager();  // has the converters between the plain data types
   virtual ~TConverterManager() = default;
+
+  virtual const TDBTypeInfo* FindDBType(uint16_t) const { return nullptr; }  // null: unknown
+  // What is wrong with the database side of a rule, or null. `required`: the rule names no field, so it must
+  // name a database type.
+  std::unique_ptr<Exception> CheckDBType(uint16_t dbType, int lengthMin, int lengthMax, int scaleMin,
+                                         int scaleMax, bool required) const;
 
   // The default Format of rules for dates, times, and date-times.
   virtual String GetDateFormat() const { return {}; }

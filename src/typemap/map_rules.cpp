@@ -4,36 +4,6 @@
 
 namespace tervak {
 
-void TDBTypeInfos::Add(uint16_t dbType, String typeName, bool hasLength, bool hasScale) {
-  if (!FindTypeInfo(dbType))
-    FItems.push_back(
-        std::make_unique<TDBTypeInfo>(TDBTypeInfo{dbType, std::move(typeName), hasLength, hasScale}));
-}
-
-const TDBTypeInfo* TDBTypeInfos::FindTypeInfo(uint16_t dbType) const {
-  for (const auto& item : FItems)
-    if (item->DBType == dbType) return item.get();
-  return nullptr;
-}
-
-std::unique_ptr<Exception> TDBTypeInfos::CheckDBType(uint16_t dbType, int lengthMin, int lengthMax,
-                                                     int scaleMin, int scaleMax, bool required) const {
-  auto error = [](String text) { return std::make_unique<EInvalidDBTypeMapping>(std::move(text)); };
-  if (dbType == 0) return required ? error(u"Database type is not defined") : nullptr;
-  const TDBTypeInfo* info = FindTypeInfo(dbType);
-  if (!info) return error(Format(u"Unsupported database type: %s", IntToStr(dbType)));
-  if (!info->HasLength && (lengthMin != -1 || lengthMax != -1))
-    return error(Format(u"Length can't be specified for the \"%s\" database type", info->TypeName));
-  if (!info->HasScale && (scaleMin != -1 || scaleMax != -1))
-    return error(Format(u"Scale can't be specified for the \"%s\" database type", info->TypeName));
-  return nullptr;
-}
-
-TDBTypeInfos& DBTypeInfos() {
-  static TDBTypeInfos& infos = *new TDBTypeInfos;  // used until the process ends
-  return infos;
-}
-
 void TMapRule::CopyTo(TMapRule& target) const {
   target.FieldName = FieldName;
   target.DBType = DBType;
@@ -77,8 +47,8 @@ static String DefaultFormat(TDataTypeCode fieldType, const TConverterManager& ma
 TCRMapRule* TCRMapRules::AddRule(const String& fieldName, uint16_t dbType, int dbLengthMin, int dbLengthMax,
                                  int dbScaleMin, int dbScaleMax, TDataTypeCode fieldType, int fieldLength,
                                  int fieldScale, bool ignoreErrors, const String& format) {
-  if (auto error = DBTypeInfos().CheckDBType(dbType, dbLengthMin, dbLengthMax, dbScaleMin, dbScaleMax,
-                                             fieldName.empty())) {
+  if (auto error = GetConverterManager().CheckDBType(dbType, dbLengthMin, dbLengthMax, dbScaleMin, dbScaleMax,
+                                                     fieldName.empty())) {
     if (IgnoreInvalidRules) return nullptr;
     error->Raise();
   }

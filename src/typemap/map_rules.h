@@ -1,34 +1,10 @@
-// How an application wants to see database columns, and the database types that it can name.
+// How an application wants to see database columns.
 #pragma once
 
 #include "runtime/component.h"
 #include "typemap/converter_manager.h"
 
 namespace tervak {
-
-struct TDBTypeInfo {
-  uint16_t DBType;  // the provider's code; never 0
-  String TypeName;
-  bool HasLength, HasScale;  // a rule may bound them
-};
-
-// Every provider adds its types when it starts.
-class TDBTypeInfos {
- public:
-  void Add(uint16_t dbType, String typeName, bool hasLength, bool hasScale);  // the first one of a code stays
-  const TDBTypeInfo* FindTypeInfo(uint16_t dbType) const;                     // null when unknown
-  int GetCount() const { return static_cast<int>(FItems.size()); }
-  const TDBTypeInfo& GetTypeInfo(int index) const { return *FItems.at(index); }
-
-  // What is wrong with the database side of a rule, or null. `required`: the rule names no field, so it must
-  // name a database type.
-  std::unique_ptr<Exception> CheckDBType(uint16_t dbType, int lengthMin, int lengthMax, int scaleMin,
-                                         int scaleMax, bool required) const;
-
- private:
-  std::vector<std::unique_ptr<TDBTypeInfo>> FItems;
-};
-TDBTypeInfos& DBTypeInfos();
 
 // One rule: columns of a name, of a database type with bounds, or both. -1 is an open bound or "not set".
 class TMapRule : public TCollectionItem {

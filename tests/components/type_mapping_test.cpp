@@ -4,12 +4,11 @@
 namespace tervak {
 namespace {
 
-constexpr uint16_t kNumber = 60001;
+constexpr uint16_t kNumber = fake::kNumberDBType;
 
 class TypeMappingTest : public ComponentsTest {
  protected:
   TypeMappingTest() {
-    DBTypeInfos().Add(kNumber, u"Decimals", true, true);
     FServer.Results[u"SELECT * FROM M"] = {
         {{u"ID", dtInt32, 9, 0, false, false, false, kNumber},
          {u"PRICE", dtFloat, 12, 2, false, false, false, kNumber},

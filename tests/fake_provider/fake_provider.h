@@ -48,8 +48,14 @@ struct TFailure {
   int Times = 1;  // -1 = from then on
 };
 
+constexpr uint16_t kNumberDBType = 7;  // the only one that has a name
+
 class TConverters : public TConverterManager {
  public:
+  const TDBTypeInfo* FindDBType(uint16_t dbType) const override {
+    static constexpr TDBTypeInfo kNumber{kNumberDBType, u"Number", true, true};
+    return dbType == kNumberDBType ? &kNumber : nullptr;
+  }
   using TConverterManager::AddFetchConverter;
   using TConverterManager::AddOnDemandConverter;
   using TConverterManager::ClearOnDemandConverters;

@@ -257,5 +257,61 @@ TEST_F(OraObjects, AnyDataHoldsValuesOfEveryType) {
   Run(u"drop table anything");
 }
 
+TEST_F(OraObjects, AnyDataKeepsWhatWasSet) {
+  Made<TOraAnyData> any(Connection->SvcCtx());
+  EXPECT_TRUE(any.GetIsNull());
+  const Variant values[] = {5, int64_t{9007199254740993}, 2.5, u"12345678901234567890123456789012345678"};
+  for (const Variant& value : values) {
+    value.Type() == varInteger ? any.SetAsInteger(value.ToInt32()) : any.SetAsVariant(value);
+    EXPECT_EQ(any.GetAsVariant(), value);
+    EXPECT_EQ(any.GetAsVariant().Type(), value.Type());
+  }
+  // A number that no double holds comes from the server as its text.
+  auto command =
+      NewCommand(u"begin :v := sys.anydata.convertnumber(12345678901234567890123456789012345678); end;");
+  command->Params[0].SetDataType(dtAnyData);
+  command->Params[0].SetParamType(pdOutput);
+  command->Execute();
+  EXPECT_EQ(command->Params[0].GetValue(), Variant(u"12345678901234567890123456789012345678"));
+
+  any.SetValueType(dtObject);
+  any.GetAsObject<TOraObject>().AllocObject(u"place_t");
+  any.GetAsObject<TOraObject>().WriteString(u"street", u"Elm Street");
+  any.BeforeBind();
+  EXPECT_EQ(any.GetValueType(), dtObject);
+  EXPECT_EQ(any.GetAsObject<TOraObject>().ReadString(u"street"), u"Elm Street");
+}
+
+TEST_F(OraObjects, NumbersOfAttributesKeepEveryDigit) {
+  const auto numbers = Make<TOraNestTable>(u"numbers_t");
+  const String digits = u"12345678901234567890123456789012345678";
+  numbers->WriteString(u"[0]", digits);
+  EXPECT_EQ(numbers->ReadString(u"[0]"), digits);
+  EXPECT_THROW(numbers->ReadLargeInt(u"[0]"), ERangeError);
+  numbers->WriteLargeInt(u"[0]", 5000000000);
+  EXPECT_EQ(numbers->ReadLargeInt(u"[0]"), 5000000000);
+  EXPECT_THROW(numbers->ReadInteger(u"[0]"), ERangeError);
+}
+
+TEST_F(OraObjects, WrongUseIsAnError) {
+  const auto numbers = Make<TOraNestTable>(u"numbers_t");
+  const auto order = Make(u"order_t");
+  EXPECT_THROW(numbers->SetSize(-1), EOraError);
+  EXPECT_THROW(numbers->WriteFloat(u"[-1]", 1), Exception);
+  EXPECT_EQ(numbers->GetSize(), 0);
+  order->SetIsNull(false);
+  EXPECT_THROW(numbers->Assign(*order), Exception);
+  EXPECT_THROW(order->WriteString(u"mark", u"xyz1"), EConvertError);
+  EXPECT_THROW(order->WriteString(u"mark", u"ABC"), EConvertError);
+  EXPECT_TRUE(order->GetAttrIsNull(u"mark"));
+
+  Made<TOraRef> ref(Connection->SvcCtx());
+  EXPECT_THROW(ref.AllocObject(), Exception);
+  EXPECT_THROW(ref.Pin(), Exception);
+  ref.SetIsNull(false);
+  EXPECT_TRUE(ref.GetIsNull());
+  EXPECT_EQ(ref.GetAsHex(), u"");
+}
+
 }  // namespace
 }  // namespace tervak

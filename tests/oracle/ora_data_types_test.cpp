@@ -6,7 +6,6 @@ namespace tervak {
 namespace {
 
 TEST(OraDataTypes, ColumnsGetTheirDatabaseType) {
-  RegisterOraDBTypes();
   const std::tuple<int, TDataTypeCode, bool, int, const char*> cases[] = {
       {1, 0, false, 102, "Varchar2"},
       {97, 0, true, 104, "NVarchar2"},
@@ -22,9 +21,9 @@ TEST(OraDataTypes, ColumnsGetTheirDatabaseType) {
       {5, 0, false, 0, nullptr},
   };
   for (const auto& [sqlType, objectType, national, code, name] : cases) {
-    EXPECT_EQ(TOraConverterManager::GetDBType(static_cast<uint16_t>(sqlType), objectType, national), code);
-    const TDBTypeInfo* info = DBTypeInfos().FindTypeInfo(static_cast<uint16_t>(code));
-    ASSERT_EQ(info != nullptr, name != nullptr) << code;
+    const TOraTypeInfo* const info = FindOraTypeByCode(static_cast<uint16_t>(sqlType), objectType, national);
+    ASSERT_EQ(info != nullptr, name != nullptr) << sqlType;
+    EXPECT_EQ(TOraConverterManager::Get().FindDBType(static_cast<uint16_t>(code)), info);
     if (name) {
       EXPECT_EQ(ToUtf8(info->TypeName), name);
     }

@@ -243,22 +243,24 @@ TEST(Zones, RegionOffsets) {
   EXPECT_EQ(GetRegionOffset(Utc(2024, 3, 10, 7, 0, 0, 0), newYork), -240);
 }
 
-TEST(Zones, Forms) {
-  const Bytes utc = Utc(2024, 1, 1, 4, 30, 25, 90);
-  const Bytes local = ConvertTZToLocalForm(utc);
-  EXPECT_EQ(Hex(local), "787C01010B010100000000595A");
-  EXPECT_EQ(ConvertTZToUtcForm(local), utc);
-  EXPECT_EQ(Hex(ConvertTZToTimeStamp(utc)), "787C01010B0101");
-  EXPECT_EQ(Hex(ConvertTZToTimeStamp(local)), "787C01010B010100000000");
-  EXPECT_EQ(Hex(ConvertTZToUtcForm(Utc(2024, 1, 1, 4, 30, 0x80, 0x78))), "787C0101051F0100000000153C");
-}
-
-TEST(Zones, SessionZone) {
-  LocalOffset offset(75);
-  EXPECT_EQ(DecodeTimeZoneInfo(Bytes(5)).tzOffset, 75);
-  EXPECT_EQ(DecodeTimeZoneInfo(Bytes{0, 0, 0, 0, 65, 90}).tzOffset, 330);
-  const OCITimeZoneInfo region = DecodeTimeZoneInfo(Bytes{0, 0, 0x81, 0x90, 0, 0});
-  EXPECT_EQ(Hex(ApplyTimeZoneInfo(Bytes{120, 124, 7, 1, 13, 1, 1}, region, 60)), "787C07010A0101");
+TEST(Zones, ValuesInLocalFormAreTheSameInstant) {
+  const struct {
+    Bytes Value;
+    const char *Shown, *AsTimeStamp;
+  } cases[] = {
+      {Utc(2024, 1, 1, 4, 30, 25, 90), "2024-01-01 10:00 +05:30", "787C01010B010100000000"},
+      {Utc(2024, 1, 1, 10, 0, 25 | 0x40, 90), "2024-01-01 10:00 +05:30", "787C01010B010100000000"},
+      {Utc(2024, 1, 1, 22, 0, 16 | 0x40, 30), "2024-01-01 22:00 -04:30", "787C010117010100000000"},
+      {Utc(2024, 7, 1, 12, 0, 0x81, 0x90), "2024-07-01 08:00 -04:00", "787C070109010100000000"},  // New York
+      {Utc(2024, 7, 1, 8, 0, 0x81, 0x93), "2024-07-01 08:00 -04:00", "787C070109010100000000"},
+      {Utc(2024, 3, 10, 3, 0, 0x81, 0x93), "2024-03-10 03:00 -04:00", "787C030A04010100000000"},
+  };
+  for (const auto& c : cases) {
+    TOCIDateTime value(dtypeTimestampTZ);
+    value.SetValue(c.Value);
+    EXPECT_EQ(ToUtf8(value.ToString(u"YYYY-MM-DD HH24:MI TZH:TZM", 0)), c.Shown);
+    EXPECT_EQ(Hex(ConvertTZToTimeStamp(c.Value)), c.AsTimeStamp);
+  }
 }
 
 // Whatever a server sends, reading stays inside the bytes; an error is an Exception.
@@ -276,7 +278,7 @@ TEST(DateTime, HostileBytes) {
       } catch (const Exception&) {
       }
     }
-    for (auto convert : {ConvertTZToTimeStamp, ConvertTZToLocalForm, ConvertTZToUtcForm}) {
+    for (auto convert : {ConvertTZToTimeStamp, ConvertTZToUtcForm}) {
       try {
         convert(bytes);
       } catch (const Exception&) {

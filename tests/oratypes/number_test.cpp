@@ -159,7 +159,8 @@ TEST(Number, HostileBytes) {
     for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(random());
     char16_t text[TOCINumber::MaxTextLength];
     ASSERT_LE(TOCINumber::ToText(bytes, text), TOCINumber::MaxTextLength);
-    TOCINumber::ToInt(bytes);
+    int64_t whole;
+    TOCINumber::TryToInt(bytes, whole);
     TOCINumber::ToReal(bytes);
     try {
       TOCINumber::ToBCD(bytes);

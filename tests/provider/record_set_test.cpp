@@ -196,7 +196,6 @@ class MappingTest : public RecordSetTest {
   MappingTest() {
     FServer.Converters.ClearOnDemandConverters();
     FServer.Converters.AddOnDemandConverter({dtInt32, dtString, IntToText, TextToInt});
-    DBTypeInfos().Add(7, u"Number", true, true);
     FServer.Results[u"SELECT * FROM M"] = {
         {{u"50%s", dtInt32, 4, 0, false, false, false, 7}, {u"B", dtInt32}}, {{5, 6}, {500, 6}}};
     FData->SetCommandSQL(u"SELECT * FROM M");

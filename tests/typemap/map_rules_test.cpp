@@ -5,10 +5,18 @@
 namespace tervak {
 namespace {
 
+constexpr uint16_t kNumber = 60001, kInteger = 60002;
+
 struct TManager : TConverterManager {
   using TConverterManager::AddFetchConverter;
   using TConverterManager::AddOnDemandConverter;
   using TConverterManager::CloneOnDemandConverters;
+  const TDBTypeInfo* FindDBType(uint16_t dbType) const override {
+    static constexpr TDBTypeInfo types[] = {{kNumber, u"Decimals", true, true}, {kInteger, u"Whole numbers"}};
+    for (const TDBTypeInfo& type : types)
+      if (type.DBType == dbType) return &type;
+    return nullptr;
+  }
   String GetDateFormat() const override { return u"dd.mm.yyyy"; }
 };
 
@@ -18,14 +26,6 @@ struct TRules : TCRMapRules {
     return manager;
   }
 };
-
-constexpr uint16_t kNumber = 60001, kInteger = 60002;
-
-void RegisterTypes() {
-  DBTypeInfos().Add(kNumber, u"Decimals", true, true);
-  DBTypeInfos().Add(kNumber, u"Another name", false, false);
-  DBTypeInfos().Add(kInteger, u"Whole numbers", false, false);
-}
 
 TEST(ConverterManager, TheFirstFetchRuleThatFits) {
   TManager manager;
@@ -50,7 +50,6 @@ TEST(ConverterManager, Clones) {
 }
 
 TEST(MapRules, InvalidRules) {
-  RegisterTypes();
   const std::tuple<const char16_t*, uint16_t, int, int, const char*> cases[] = {
       {u"", 0, -1, -1, "Database type is not defined"},
       {u"A", 0, -1, -1, ""},
@@ -76,7 +75,6 @@ TEST(MapRules, InvalidRules) {
 }
 
 TEST(MapRules, Search) {
-  RegisterTypes();
   Made<TRules> rules;
   auto add = [&](const char16_t* name, uint16_t type, int min, int max) {
     return rules.AddRule(name, type, min, max, -1, -1, dtDate, -1, -1, false, {});

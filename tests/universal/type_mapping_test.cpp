@@ -1,4 +1,5 @@
 // Rules on Oracle's columns: what they are fetched as, and how their values look and are changed.
+#include "oracle/ora_data_types.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -14,6 +15,10 @@ TEST_F(TUniversalTest, RulesChangeTheTypesOfColumns) {
       {u"number(3)", u"1", ftBoolean, u"True", u"False"},
       {u"number(9)", u"-77", ftShortint, u"-77", u"5"},
       {u"number(38)", u"12345678901234567", ftLargeint, u"12345678901234567", u"-5"},
+      {u"number", u"12345678901234567", ftLargeint, u"12345678901234567", u"-5"},
+      {u"float", u"12345678901234567", ftLargeint, u"12345678901234567", u"-5"},
+      {u"number(38)", u"12345678901234567890123456789012345678", ftFMTBcd,
+       u"12345678901234567890123456789012345678", u"-5"},
       {u"number(12,2)", u"1234.5", ftBCD, u"1234.5", u"0.25", 12, 2},
       {u"number(30,10)", u"12345678901234567890.5", ftFMTBcd, u"12345678901234567890.5", u"0.25", 30, 10},
       {u"number(38)", u"12345678901234567890123", ftString, u"12345678901234567890123",
@@ -26,6 +31,8 @@ TEST_F(TUniversalTest, RulesChangeTheTypesOfColumns) {
        u"2024-03-01 00:00:00.500", 30, -1, u"yyyy-mm-dd hh:nn:ss.zzz"},
       {u"timestamp(3)", u"timestamp '2024-02-29 13:45:59.125'", ftDateTime, u"2024-02-29 13:45:59",
        u"2024-03-01 10:00:00"},
+      {u"timestamp with time zone", u"timestamp '2024-02-29 13:45:59 +05:30'", ftDateTime,
+       u"2024-02-29 13:45:59", u"2024-03-01 10:00:00"},
       {u"interval day to second", u"interval '1 02:03:04.5' day to second", ftString, u"+01 02:03:04.500000",
        u"+02 00:00:00.000000"},
       {u"raw(16)", u"hextoraw('00112233445566778899AABBCCDDEEFF')", ftGuid,
@@ -63,6 +70,49 @@ TEST_F(TUniversalTest, RulesChangeTheTypesOfColumns) {
       Query.Close();
       Server->Execute("drop table mapped");
     }
+  }
+}
+
+TEST_F(TUniversalTest, RulesByDatabaseType) {
+  Query.SetSQL(u"select cast(7 as number(4)) n, sysdate d from dual");
+  const auto typeOfN = [&] {
+    Query.Open();
+    return Query.FieldByName(u"N").DataType();
+  };
+  Connection.DataTypeMap().AddDBTypeRule(odNumber, 1, 4, -1, -1, ftString);
+  EXPECT_EQ(typeOfN(), ftString);
+  Query.DataTypeMap().AddDBTypeRule(odNumber, -1, -1, -1, -1, ftFMTBcd);  // goes before the connection's
+  EXPECT_EQ(typeOfN(), ftFMTBcd);
+  Query.DataTypeMap().AddDBTypeRule(odDate, 1, -1, -1, -1, ftString);
+  EXPECT_EQ(MessageOf(typeOfN), u"Length can't be specified for the \"Date\" database type");
+  Query.DataTypeMap().Clear();
+  Query.DataTypeMap().AddRule(u"N", ftGuid);
+  EXPECT_EQ(MessageOf(typeOfN), u"Unsupported data type mapping: \"Number(4)\" to \"Guid\"");
+}
+
+TEST_F(TUniversalTest, ValuesThatTheirFieldCannotShowAreErrors) {
+  const struct {
+    const char16_t* Value;
+    TFieldType Wanted;
+    const char16_t* Message;
+  } cases[] = {
+      {u"12345678901234567890123", ftLargeint, u"Field: V\r\nValue is out of range: 12345678901234567890123"},
+      {u"12345678901234567890123", ftInteger, u"Field: V\r\nValue is out of range: 12345678901234567890123"},
+      {u"2.5", ftInteger, u"Field: V\r\nFractional part was truncated: 2.5"},
+      {u"cast(hextoraw('0AFF') as raw(2))", ftDateTime, u"Field: V\r\nInvalid binary value: 0AFF"},
+      {u"cast(hextoraw('0AFF') as raw(2))", ftBlob, u"Unsupported data type mapping: \"Raw(2)\" to \"Blob\""},
+      {u"systimestamp", ftTimeStampTZ, u"Unsupported field type: 99"},
+  };
+  for (const auto& c : cases) {
+    Query.DataTypeMap().Clear();
+    Query.DataTypeMap().AddRule(u"V", c.Wanted);
+    Query.SetSQL(u"select " + String(c.Value) + u" v from dual");
+    EXPECT_EQ(MessageOf([&] {
+                Query.Open();
+                Query.FieldByName(u"V").AsString();
+              }),
+              c.Message);
+    Query.Close();
   }
 }
 

@@ -1,0 +1,86 @@
+#include "oracle/oci_sql_info.h"
+#include "oracle/ora_error.h"
+#include "oracle/ora_object.h"
+#include "oranet/oci_text.h"
+#include "oranet/value_buffer.h"
+#include "runtime/hex.h"
+#include "runtime/scoped_value.h"
+
+namespace tervak {
+
+String TOraRef::GetAsHex() const { return BinToHex(FRef.Value); }
+
+void TOraRef::TakeHandle(TNetHandle& source) {
+  Clear();
+  FRef.Assign(dynamic_cast<TNetRef&>(source));
+}
+
+void TOraRef::Clear() {
+  SetObjectType(nullptr);  // and with it the row
+  FRef.Clear();
+  FInvalid = false;
+}
+
+void TOraRef::SetIsNull(bool value) {
+  if (value) Clear();
+}
+
+void TOraRef::Assign(TOraObject& source) {
+  if (auto* ref = dynamic_cast<TOraRef*>(&source))
+    TakeHandle(ref->FRef);
+  else
+    TOraObject::Assign(source);
+}
+
+void TOraRef::Pin() {
+  if (GetIsNull()) throw Exception(u"OCIRef is not assigned");
+  if (!Owner()) throw Exception(u"A REF can only be followed in the object that holds it");
+  SetObjectType(nullptr);
+  FInvalid = !FollowRef(*Owner());
+}
+
+// The call interface cannot carry a REF, but the object with it.
+bool TOraRef::FollowRef(TOraObject& holder) {
+  const Ref<TOCISvcCtx> svcCtx(holder.OCISvcCtx());
+  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
+  const TSQLInfo& names = OracleSQLInfo();
+  const TNetTypeDescriptor& holderType = holder.ObjectType()->Descriptor();
+  const TNetTypeAttribute& attribute = holderType.IsCollection()
+                                           ? holderType.Element()
+                                           : *holderType.Attributes.at(static_cast<size_t>(OwnerIndex()));
+  const auto quoted = [&](const String& schema, const String& name) {
+    return names.QuoteIfNeed(schema) + u"." + names.QuoteIfNeed(name);
+  };
+  const String place = holderType.IsCollection() ? u"(" + IntToStr(OwnerIndex() + 1) + u")"
+                                                 : u"." + names.QuoteIfNeed(attribute.Name);
+  const String block = u"declare h " + quoted(holderType.Schema, holderType.Name) +
+                       u" := :h; begin select deref(h" + place + u") into :v from sys.dual; end;";
+
+  SetObjectType(ObjectTypes().FindType(*svcCtx, quoted(attribute.TypeSchema, attribute.TypeName)).Get());
+  holder.BeforeBind();
+  OCIHandle* const cells[] = {holder.OCIHandlePtr(), TOraObject::OCIHandlePtr()};
+  int16_t nulls[] = {0, -1};
+  const TOCI8API& api = svcCtx->OCI8();
+  const OCIHandle error = svcCtx->hOCIError();
+  OCIHandle stmt = nullptr;
+  const auto call = [&](auto&& what) { return CallServer(*svcCtx, what); };
+  call([&] { return api.OCIHandleAlloc(svcCtx->hOCIEnv(), &stmt, OCI_HTYPE_STMT, 0, nullptr); }).Check();
+  const Finally free([&] { Quietly([&] { api.OCIHandleFree(stmt, OCI_HTYPE_STMT); }); });
+  const StringToOCIText text(block, svcCtx->UnicodeEnv());
+  call([&] {
+    return api.OCIStmtPrepare(stmt, error, text.Ptr(), text.Size(), OCI_NTV_SYNTAX, OCI_DEFAULT);
+  }).Check();
+  for (uint32_t i = 0; i < 2; ++i)
+    call([&] {
+      OCIHandle bind = nullptr;
+      return api.OCIBindByPos(stmt, &bind, error, i + 1, cells[i], sizeof(OCIHandle), otNamedObject,
+                              &nulls[i], nullptr, nullptr, 0, nullptr, OCI_DEFAULT);
+    }).Check();
+  const TOCIResult result = call([&] {
+    return api.OCIStmtExecute(svcCtx->hOCISvcCtx(), stmt, error, 1, 0, nullptr, nullptr, OCI_DEFAULT);
+  });
+  TOraObject::AfterFetch();
+  return result.Status == OCI_SUCCESS && !TOraObject::GetIsNull();
+}
+
+}  // namespace tervak
