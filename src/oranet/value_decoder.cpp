@@ -496,7 +496,8 @@ static bool ReadLob(TMessageReader& reader, TWireLob& lob) {
 }
 
 TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects& objects) {
-  if (column.Size == 0 && column.Type != otLong && column.Type != otLongRaw && column.Type != otURowid)
+  if (column.Size == 0 && column.Type != otLong && column.Type != otLongRaw && column.Type != otURowid &&
+      column.Type != otRef)
     return {};
   const auto object = [](auto& list, auto&& item) {
     list.push_back(std::forward<decltype(item)>(item));

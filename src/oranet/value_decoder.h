@@ -1,6 +1,6 @@
 // Values as they lie in an answer, and the way to the caller's buffers. A value in a row:
 //
-//   any with size 0 in the description, but for 8, 24 and 208     nothing: null
+//   any with size 0 in the description, but for 8, 24, 111 and 208     nothing: null
 //   text, numbers, DATE and the like   bytes
 //   8, 24 LONG      bytes, indicator int, return code int
 //   11 ROWID        a byte (0: null), object int, file int, a byte, block int, slot int

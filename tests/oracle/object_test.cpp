@@ -313,5 +313,111 @@ TEST_F(OraObjects, WrongUseIsAnError) {
   EXPECT_EQ(ref.GetAsHex(), u"");
 }
 
+// A base type with a subtype, and REFs to rows of both.
+class OraReferences : public TOracleTest {
+ protected:
+  static void Execute(std::initializer_list<const char*> statements) {
+    for (const char* sql : statements) Server->Execute(sql);
+  }
+  void SetUp() override {
+    TOracleTest::SetUp();
+    Execute({"create type node_t as object (id number(9), name varchar2(10)) not final",
+             "create type leaf_t under node_t (weight number(9))",
+             "create type holder_t as object (id number(9), path ref node_t)", "create table nodes of node_t",
+             "create table holders (h holder_t, r ref node_t)", "create table mixed (id number(9), n node_t)",
+             "insert into nodes values (1, 'one')",
+             "insert into holders select holder_t(5, ref(n)), ref(n) from nodes n",
+             "insert into mixed values (1, leaf_t(2, 'two', 30))",
+             "insert into mixed values (2, node_t(3, 'three'))"});
+  }
+  void TearDown() override {
+    Execute({"drop table mixed", "drop table holders", "drop table nodes", "drop type holder_t",
+             "drop type leaf_t", "drop type node_t"});
+  }
+  // The only column of the only row.
+  template <class F>
+  void WithValue(const String& sql, F&& use) {
+    Own<TCRRecordSet> data = TOCIRecordSetClass::Get().Make();
+    data->SetConnection(Connection.get());
+    data->SetCommandSQL(sql);
+    data->Open();
+    RecBufHolder record(*data);
+    data->GetNextRecord(record);
+    use(*data, record);
+  }
+  void WithObject(const String& sql, const std::function<void(TOraObject&)>& use) {
+    WithValue(sql, [&](TCRRecordSet& data, uint8_t* record) {
+      use(static_cast<TOraObject&>(*data.GetFieldObject(data.Fields()[0], record)));
+    });
+  }
+  void Store(TOraObject& object) {
+    auto command = NewCommand(u"update mixed set n = :n where id = 1");
+    command->Params[0].SetDataType(dtObject);
+    command->Params[0].SetObject(&object);
+    command->Execute();
+  }
+};
+
+TEST_F(OraReferences, AreFollowedInTheObjectThatHoldsThem) {
+  String digits;
+  WithValue(u"select r from holders", [&](TCRRecordSet& data, uint8_t* record) {
+    digits = data.GetFieldAsVariant(data.Fields()[0], record).ToString();
+    EXPECT_EQ(digits.size(), 72u);
+  });
+  WithObject(u"select h from holders", [&](TOraObject& holder) {
+    auto& ref = holder.ReadObject<TOraRef>(u"path");
+    EXPECT_EQ(ref.GetAsHex(), digits);
+    ref.Pin();
+    EXPECT_FALSE(ref.GetIsNull());
+    EXPECT_EQ(ref.ReadString(u"name"), u"one");
+
+    Server->Execute("delete from nodes");
+    ref.Pin();
+    EXPECT_TRUE(ref.GetIsNull());
+    ref.Clear();
+    EXPECT_THROW(ref.Pin(), Exception);
+  });
+}
+
+TEST_F(OraReferences, AValueOfASubtypeIsNeverCutDownToItsBase) {
+  WithObject(u"select n from mixed where id = 1", [&](TOraObject& leaf) {
+    EXPECT_EQ(leaf.ReadString(u"name"), u"two");
+    leaf.WriteString(u"name", u"changed");
+    EXPECT_THROW(Store(leaf), EOraError);
+  });
+  WithObject(u"select n from mixed where id = 2", [&](TOraObject& node) { Store(node); });
+  EXPECT_EQ(Select(u"select m.n.name into :name from mixed m where id = 1"), u"three");
+}
+
+TEST_F(OraObjects, BinaryXmlNamesTheWayOut) {
+  Server->Execute("create table documents (doc xmltype) xmltype column doc store as binary xml");
+  Server->Execute("insert into documents values (xmltype('<a/>'))");
+  try {
+    const auto data = Query(u"select doc from documents");
+    RecBufHolder record(*data);
+    data->GetNextRecord(record);
+    ADD_FAILURE() << ToUtf8(data->GetFieldAsVariant(data->Fields()[0], record).ToString());
+  } catch (const Exception& error) {
+    EXPECT_NE(error.Message().find(u"XMLSERIALIZE"), String::npos) << ToUtf8(error.Message());
+  }
+  Run(u"drop table documents");
+}
+
+TEST_F(OraObjects, AnyDataOfTimes) {
+  const auto content = [&](const String& value) {
+    auto command = NewCommand(u"begin :v := sys.anydata.convert" + value + u"; end;");
+    command->Params[0].SetDataType(dtAnyData);
+    command->Params[0].SetParamType(pdOutput);
+    command->Execute();
+    return Ref(&static_cast<TOraAnyData&>(*command->Params[0].GetObject()));
+  };
+  const auto time = content(u"timestamptz(timestamp '2024-02-29 13:45:59 +05:30')");
+  EXPECT_EQ(time->GetAsObject<TOraTimeStamp>().Value().ToString(u"YYYY-MM-DD HH24:MI:SS TZH:TZM", 0),
+            u"2024-02-29 13:45:59 +05:30");
+  const auto interval = content(u"intervalds(interval '1 02:03:04' day to second)");
+  EXPECT_EQ(interval->GetAsObject<TOraInterval>().GetAsString().substr(0, 12), u"+01 02:03:04");
+  EXPECT_EQ(content(u"intervalym(interval '3-4' year to month)")->GetValueType(), dtIntervalYM);
+}
+
 }  // namespace
 }  // namespace tervak
