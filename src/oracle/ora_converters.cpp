@@ -172,7 +172,7 @@ TOraConverterManager::TOraConverterManager() {
                                                            {dtBlob, dtBFile},
                                                            {dtMemo, dtOraClob},
                                                            {dtWideMemo, dtWideOraClob},
-                                                           {dtWideMemo, dtNClob}};
+                                                           {dtMemo, dtNClob}};
   for (const auto& [plain, own] : blobs) {
     CloneOnDemandConverters(plain, own);
     AddOnDemandConverter({own, plain, TDataConverters::CopyBlobRef, TDataConverters::CopyBlobRef});

@@ -289,7 +289,10 @@ String TOraObject::ReadString(StringView path) {
   TNetString& text = *place.Slot->As<TNetString>();
   if (IsRaw(*place.Attribute)) return BinToHex({static_cast<const uint8_t*>(text.GetPtr()), text.GetSize()});
   String value = text.GetText();
-  if (place.Attribute->Fixed && TrimFixedChar) value.resize(TrimmedLength(value.data(), value.size()));
+  if (place.Attribute->Fixed)
+    value.resize(TrimFixedChar ? TrimmedLength(value.data(), value.size())
+                               : std::max<size_t>(value.size(), place.Attribute->CharLength),
+                 u' ');
   return value;
 }
 

@@ -49,5 +49,23 @@ TEST_F(TUniversalTest, ParametersHoldObjects) {
   EXPECT_EQ(Rows(u"select id, spot from spots"), u"1,,corner");
 }
 
+TEST_F(TUniversalTest, RefsStopNoQuery) {
+  for (const char* sql : {"create type row_t as object (id number(4))", "create table row_table of row_t",
+                          "create type link_t as object (id number(4), target ref row_t, note varchar2(5))",
+                          "create table links (l link_t, r ref row_t)", "insert into row_table values (1)",
+                          "insert into links select link_t(7, ref(t), 'x'), ref(t) from row_table t",
+                          "insert into links values (null, null)"})
+    Server->Execute(sql);
+  Query.SetSQL(u"select l, r from links");
+  Query.Open();
+  const String digits = Query.FieldByName(u"R").AsString();
+  EXPECT_EQ(digits.size(), 72u);
+  EXPECT_EQ(Query.FieldByName(u"L.ID").AsString(), u"7");
+  EXPECT_EQ(Query.FieldByName(u"L.NOTE").AsString(), u"x");
+  Query.Next();
+  EXPECT_TRUE(Query.FieldByName(u"R").IsNull());
+  EXPECT_TRUE(Query.FieldByName(u"L.ID").IsNull());
+}
+
 }  // namespace
 }  // namespace tervak

@@ -116,4 +116,28 @@ TEST_F(TUniversalTest, ValuesThatTheirFieldCannotShowAreErrors) {
   }
 }
 
+TEST_F(TUniversalTest, ZonedValuesAreOneInstantInEveryForm) {
+  Server->Execute("create table zoned (z timestamp with time zone, l timestamp with local time zone)");
+  Query.SetSQL(u"insert into zoned values (:z, :z)");
+  Query.ParamByName(u"z").SetAsSQLTimeStampOffset({2024, 2, 29, 13, 45, 59, 0, 5, 30});
+  Query.Execute();
+  EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM') from zoned"), u"13:45 +05:30");
+  for (const TFieldType type : {ftUnknown, ftTimeStamp, ftDateTime, ftWideString}) {
+    Statement.SetSQL(u"alter session set time_zone = '+02:00'");
+    Statement.Execute();
+    Query.DataTypeMap().Clear();
+    if (type != ftUnknown) {
+      const String format = type == ftWideString ? u"yyyy-mm-dd hh:nn:ss" : u"";
+      Query.DataTypeMap().AddDBTypeRule(odTimeStampTZ, -1, -1, -1, -1, type, -1, -1, false, format);
+      Query.DataTypeMap().AddDBTypeRule(odTimeStampLTZ, -1, -1, -1, -1, type, -1, -1, false, format);
+    }
+    Query.SetSQL(u"select z, l from zoned");
+    Query.Open();
+    EXPECT_EQ(Query.FieldByName(u"Z").AsString().substr(0, 19), u"2024-02-29 13:45:59") << type;
+    EXPECT_EQ(Query.FieldByName(u"L").AsString().substr(0, 19), u"2024-02-29 10:15:59") << type;
+    Query.Close();
+  }
+  Server->Execute("drop table zoned");
+}
+
 }  // namespace tervak
