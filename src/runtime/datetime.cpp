@@ -171,7 +171,7 @@ void AppendFormatted(String& into, StringView format, TDateTime value, const Fie
         break;
       case u'c':
         AppendFormatted(into, s.ShortDateFormat, value, f, s, depth + 1);
-        if (f.Hour | f.Minute | f.Second) {
+        if (f.Hour | f.Minute | f.Second | f.Ms) {
           into += u' ';
           AppendFormatted(into, s.LongTimeFormat, value, f, s, depth + 1);
         }

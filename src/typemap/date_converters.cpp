@@ -88,6 +88,7 @@ TConvertStatus DateToText(TConvertInfo& info, TDataTypeCode dest) {
     StringView format = FittingFormat(info.Format, info.DestLen);
     if (format.empty() && S == dtDate) format = FormatSettings.ShortDateFormat;
     if (format.empty() && S == dtTime) format = FormatSettings.LongTimeFormat;
+    if (format.empty()) date.Stamp.Time -= date.Stamp.Time % 1000;  // not shown: they make no time of day
     text = FormatDateTime(format, TimeStampToDateTime(date.Stamp)) + zone;
   }
   const TConvertStatus status = TDataConverters::WriteText(info, dest, text);
