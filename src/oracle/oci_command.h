@@ -122,6 +122,7 @@ class TOCICommand : public TCRCommand {
   void ExecuteBody(int iters, int offset);
   void EndExecute(const Exception* error);
   void DescribeProcParams(const String& name, int overload);  // fills Params; of several, the first is 1
+  void SetProcParamObject(TOraParamDesc& param, const String& owner, const String& typeName) const;
   void SetProcParamType(TOraParamDesc& param, int code, int length, int precision, int scale) const;
   template <class T = uint32_t>
   T GetAttr(uint32_t attribute);
@@ -139,7 +140,7 @@ class TOCICommand : public TCRCommand {
                                  uint16_t** returnCode);
 
   bool PrepareLobParams();  // whether there are any that are written after the statement
-  void FinishParams();  // reads outputs, and writes the LOBs that wait for their locators
+  void FinishParams();      // reads outputs, and writes the LOBs that wait for their locators
   void RollbackSession();
   void InitResultSets();
   void ReleaseResultSets() noexcept;

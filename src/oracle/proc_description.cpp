@@ -1,15 +1,19 @@
 // What a stored procedure takes. The server's DBMS_DESCRIBE gives a row for every argument and, behind the
 // argument and at a higher level, for what it consists of: the fields of a record, the element of a table.
+#include <algorithm>
 #include <cmath>
 
 #include "oracle/oci_command.h"
+#include "oracle/oci_record_set.h"
+#include "oracle/oci_sql_info.h"
+#include "oracle/ora_object.h"
 #include "runtime/text.h"
 
 namespace tervak {
 
 namespace {
 
-constexpr int kMostRows = 150;
+constexpr int kUsualRows = 150, kMostRows = 32767;
 constexpr int kTableCode = 251;  // a PL/SQL index-by table
 
 // The columns of the answer, in the order of the call's parameters.
@@ -34,7 +38,8 @@ struct TRow {
   int InOut, Length, Precision, Scale;
 };
 
-std::vector<TRow> DescribeProcedure(TCRConnection& connection, const String& name) {
+std::vector<TRow> DescribeProcedure(TCRConnection& connection, const String& name,
+                                    int mostRows = kUsualRows) {
   const auto command = connection.GetInternalCommand();
   command->SetSQL(
       u"begin sys.dbms_describe.describe_procedure(:object_name, null, null, :overload, :position, :level, "
@@ -51,9 +56,15 @@ std::vector<TRow> DescribeProcedure(TCRConnection& connection, const String& nam
     if (isText) param.SetSize(128);
     param.SetParamType(pdOutput);
     param.IsTable = true;
-    param.SetArraySize(kMostRows);
+    param.SetArraySize(mostRows);
   }
-  command->Execute();
+  try {
+    command->Execute();
+  } catch (const EOraError& error) {
+    constexpr int kTooManyRows = 6513;  // the overloads of a name are told together
+    if (error.ErrorCode != kTooManyRows || mostRows == kMostRows) throw;
+    return DescribeProcedure(connection, name, std::min(8 * mostRows, kMostRows));
+  }
 
   const auto number = [&](int row, TColumn column) {
     const Variant value = params[1 + column].GetItemValue(row);
@@ -69,12 +80,67 @@ std::vector<TRow> DescribeProcedure(TCRConnection& connection, const String& nam
   return rows;
 }
 
+// What DBMS_DESCRIBE does not tell of an argument.
+struct TArgumentType {
+  String Name, TypeOwner, TypeName;
+  bool National;
+};
+
+std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String& owner,
+                                         const String& package, const String& object, int overload) {
+  String sql = u"select ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME, CHARACTER_SET_NAME from " +
+               (owner.empty() ? String(u"USER_ARGUMENTS where ")
+                              : u"ALL_ARGUMENTS where OWNER = " + QuotedStr(owner) + u" and ") +
+               u"OBJECT_NAME = " + QuotedStr(object);
+  sql +=
+      package.empty() ? String(u" and PACKAGE_NAME is null") : u" and PACKAGE_NAME = " + QuotedStr(package);
+  sql += Format(u" and nvl(OVERLOAD, 1) = %d and DATA_LEVEL = 0 order by POSITION", overload);
+
+  const Own<TCRRecordSet> data = connection.GetRecordSetClass().Make();
+  data->SetConnection(&connection);
+  data->SetProp(prFetchAll, true);
+  data->SetCommandSQL(sql);
+  data->Open();
+  std::vector<TArgumentType> arguments;
+  RecBufHolder record(*data);
+  for (data->GetNextRecord(record); !data->GetEOF(); data->GetNextRecord(record)) {
+    const auto text = [&](int column) {
+      return data->GetFieldAsVariant(data->Fields()[column], record).ToString();
+    };
+    arguments.push_back({text(0), text(1), text(2), text(3) == u"NCHAR_CS"});
+  }
+  return arguments;
+}
+
+std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String& procedure, int overload) {
+  const TOCISQLInfo& info = OracleSQLInfo();
+  const auto plain = [&](const String& name) { return info.NormalizeName(name, false, true); };
+  TSQLObjectInfo member, holder;
+  info.SplitObjectName(procedure, member);
+  if (!member.Schema.empty()) {  // of three parts it knows the last two
+    const size_t linkSize = member.DBLink.empty() ? 0 : member.DBLink.size() + 1;
+    info.SplitObjectName(procedure.substr(0, procedure.size() - linkSize - member.Name.size() - 1), holder);
+  }
+  const String object = plain(member.Name), package = plain(holder.Name);
+  std::vector<TArgumentType> arguments =
+      ReadArguments(connection, plain(holder.Schema), package, object, overload);
+  if (arguments.empty() && !package.empty() && holder.Schema.empty())  // owner.procedure
+    arguments = ReadArguments(connection, package, {}, object, overload);
+  return arguments;
+}
+
 // A parameter's name has no blanks and is its own.
 String ParamName(const TParamDescs& params, const String& argument) {
   const String name = StringReplace(argument, u" ", u"_");
   String unique = name;
   for (int n = 1; params.FindParam(unique); ++n) unique = name + u"_" + IntToStr(n);
   return unique;
+}
+
+// Codes of arguments whose types only the dictionary names.
+bool IsProcObject(int code) {
+  static constexpr int codes[] = {58, 108, 121, 122, 123};  // opaque, object in two forms, table, VARRAY
+  return std::ranges::find(codes, code) != std::end(codes);
 }
 
 }  // namespace
@@ -85,6 +151,7 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
   Params.Clear();
   TOraParamDesc* param = nullptr;
   bool wantElement = false;
+  std::vector<std::pair<String, TOraParamDesc*>> typed;  // by argument names, for what the dictionary tells
   for (const TRow& row : rows) {
     // Without a type: a procedure that takes nothing.
     if (row.Code == 0 || std::max(row.Overload, 1) != std::max(overload, 1)) continue;
@@ -104,8 +171,37 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
     Assert(param != nullptr);
     if (std::exchange(wantElement, row.Level == 0 && row.Code == kTableCode) && row.Level > 0)
       param->IsTable = true;
-    if (!wantElement) SetProcParamType(*param, row.Code, row.Length, row.Precision, row.Scale);
+    if (wantElement) continue;
+    if (const TOraTypeInfo* type = FindOraTypeByCode(static_cast<uint16_t>(row.Code));
+        IsProcObject(row.Code) || (type && IsCharSubType(type->SubType)))
+      typed.emplace_back(row.Name, param);
+    if (!IsProcObject(row.Code)) SetProcParamType(*param, row.Code, row.Length, row.Precision, row.Scale);
   }
+  if (typed.empty()) return;
+  for (const TArgumentType& argument : ReadArguments(Connection(), name, std::max(overload, 1)))
+    for (const auto& [argumentName, described] : typed) {
+      if (argumentName != argument.Name) continue;
+      if (argument.National) described->SetNational(true);
+      if (described->GetDataType() == dtUnknown)
+        SetProcParamObject(*described, argument.TypeOwner, argument.TypeName);
+    }
+}
+
+void TOCICommand::SetProcParamObject(TOraParamDesc& param, const String& owner, const String& name) const {
+  const bool isSystem = owner == u"SYS" || owner == u"PUBLIC";
+  TDataTypeCode dataType = isSystem && name == u"XMLTYPE"   ? TDataTypeCode{dtXML}
+                           : isSystem && name == u"ANYDATA" ? TDataTypeCode{dtAnyData}
+                                                            : TDataTypeCode{dtUnknown};
+  Ref<TOraType> type;
+  if (dataType == dtUnknown) {
+    const TOCISQLInfo& info = OracleSQLInfo();
+    type = ObjectTypes().FindType(
+        *Connection().SvcCtx(),
+        (owner.empty() ? String() : info.QuoteIfNeed(owner) + u'.') + info.QuoteIfNeed(name));
+    dataType = type->DataType;
+  }
+  param.SetDataType(dataType);
+  param.SetObject(NewOraObject(dataType, Connection().SvcCtx(), type.Get()).Get());
 }
 
 void TOCICommand::SetProcParamType(TOraParamDesc& param, int code, int length, int precision,

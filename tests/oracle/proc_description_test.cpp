@@ -1,4 +1,5 @@
 // Parameters of stored procedures as the server describes them, and calls that are built from them.
+#include "oracle/ora_object.h"
 #include "oracle_fixture.h"
 
 namespace tervak {
@@ -58,6 +59,44 @@ TEST_F(ProcDescription, MakesACall) {
   command->CreateProcCall(u"twice", false, false);
   command->Execute();
   EXPECT_EQ(command->Params[0].GetValue().ToInt32(), 13);
+}
+
+TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {
+  Run(u"create type pair_t as object (a number, b varchar2(10))");
+  Run(u"create type pairs_t as table of pair_t");
+  Run(u"create or replace package many is procedure q (n number); "
+      u"procedure q (p pair_t, ps in out pairs_t, x xmltype, t nvarchar2, v varchar2); end;");
+  Run(u"create or replace procedure add_to (p in out pair_t, \"N 1\" nvarchar2) is "
+      u"begin p := pair_t(p.a + 1, p.b || \"N 1\"); end;");
+  EXPECT_EQ(Describe(u"many.q:2"), "P 1 " + std::to_string(dtObject) + ";PS 3 " + std::to_string(dtTable) +
+                                       ";X 1 " + std::to_string(dtXML) + ";T 1 " + std::to_string(dtString) +
+                                       ";V 1 " + std::to_string(dtString) + ";");
+
+  EXPECT_EQ(Describe(u"scott.add_to").substr(0, 6), "P 3 " + std::to_string(dtObject));
+
+  auto command = NewCommand(u"");
+  command->CreateProcCall(u"add_to", true, false);
+  EXPECT_TRUE(command->Params.ParamByName(u"N_1").GetNational());
+  auto& pair = dynamic_cast<TOraObject&>(*command->Params.ParamByName(u"P").GetObject());
+  pair.AllocObject();
+  pair.WriteInteger(u"a", 4);
+  pair.WriteString(u"b", u"x");
+  command->Params.ParamByName(u"N_1").SetValue(u"ÿ€");
+  command->Execute();
+  EXPECT_EQ(pair.ReadInteger(u"a"), 5);
+  EXPECT_EQ(pair.ReadString(u"b"), u"xÿ€");
+  for (const char16_t* sql :
+       {u"drop procedure add_to", u"drop package many", u"drop type pairs_t", u"drop type pair_t"})
+    Run(sql);
+}
+
+TEST_F(ProcDescription, OfManyArguments) {
+  String list;
+  for (int i = 1; i <= 160; ++i) list += Format(u"%sp%d number", i == 1 ? u"" : u", ", i);
+  Run(u"create or replace procedure many_arguments (" + list + u") is begin null; end;");
+  auto command = NewCommand(u"");
+  command->CreateProcCall(u"many_arguments", true, false);
+  EXPECT_EQ(command->Params.Count(), 160);
 }
 
 }  // namespace
