@@ -40,11 +40,11 @@ constexpr Row kCommands[] = {{u"connect", MakeCommand<TConnectCmd>},
 }  // namespace
 
 TDispatched CommandFor(const String& statement) {
-  const String lower = AnsiLowerCase(statement);
+  const String code(CodeOf(statement)), lower = AnsiLowerCase(code);
   if (StartsWith(lower, u"select") && (EndsWith(lower, u"/g") || EndsWith(lower, u"\\g")))
     return {std::make_unique<TVResultCmd>(), statement.substr(0, statement.size() - 2)};
   for (const Row& row : kCommands)
-    if (StartsWith(lower, row.Word)) return {row.Command(), statement};
+    if (StartsWith(lower, row.Word)) return {row.Command(), code};
   return {std::make_unique<TSqlCmd>(), statement};
 }
 

@@ -2,6 +2,7 @@
 #include "tool/commands.h"
 #include "tool/data_operator.h"
 #include "tool/result_columns.h"
+#include "tool/statement_text.h"
 
 namespace tervak {
 namespace {
@@ -158,7 +159,7 @@ void TSqlCmd::Execute(const String& text) {
   }
   FetchExactValues(query);
   query.Execute();
-  if (!query.IsQuery()) return Log(Feedback(lower, query.RowsAffected()));
+  if (!query.IsQuery()) return Log(Feedback(AnsiLowerCase(CodeOf(text)), query.RowsAffected()));
   const int rows = TRowPrinter(query, header).Print();
   TConsole::Get().WriteLine();
   Log(Format(u"%d rows selected", rows));

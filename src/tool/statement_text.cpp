@@ -12,7 +12,8 @@ bool IsWordChar(char16_t c) {
          c > 0x7F;
 }
 
-// The text without the blanks and comments in front of its first word.
+}  // namespace
+
 StringView CodeOf(StringView text) {
   while (true) {
     while (!text.empty() && text[0] <= u' ') text.remove_prefix(1);
@@ -23,8 +24,6 @@ StringView CodeOf(StringView text) {
     text.remove_prefix(end + (line ? 1 : 2));
   }
 }
-
-}  // namespace
 
 bool BeginsWithWord(StringView lower, StringView word) {
   return lower.starts_with(word) && (lower.size() == word.size() || !IsWordChar(lower[word.size()]));

@@ -36,6 +36,9 @@ class TStatementText {
   bool FClassified = false;  // FKind will not change
 };
 
+// The text without the blanks and comments in front of its first word.
+StringView CodeOf(StringView text);
+
 // The text begins with the word, and the word ends there. Both are in lower case.
 bool BeginsWithWord(StringView lower, StringView word);
 

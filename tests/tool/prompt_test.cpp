@@ -83,7 +83,7 @@ TEST_F(PromptTest, ChoosesTheCommandByTheFirstWord) {
   };
   EXPECT_TRUE(is.operator()<TVResultCmd>(u"SELECT 1 from dual\\G"));
   EXPECT_EQ(CommandFor(u"SELECT 1 from dual\\G").Text, u"SELECT 1 from dual");
-  EXPECT_TRUE(is.operator()<TSqlCmd>(u"\r\nconnect a/b@c"));
+  EXPECT_TRUE(is.operator()<TConnectCmd>(u"\r\n-- home\r\nconnect a/b@c"));
   EXPECT_TRUE(is.operator()<TEnhanceCmd>(u"Describe emp"));
   EXPECT_TRUE(is.operator()<TLoadCmd>(u"load table=emp"));
   EXPECT_TRUE(is.operator()<TUnloadCmd>(u"unload table=emp"));
