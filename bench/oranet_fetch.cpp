@@ -54,16 +54,16 @@ void Fetch(benchmark::State& state) {
 
   const TOCI8API& api = DirectAPI();
   OCIHandle env, error, svcCtx, attached, session, stmt;
-  api.OCIEnvCreate(&env, OCI_DEFAULT, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+  api.OCIEnvNlsCreate(&env, OCI_DEFAULT, nullptr, nullptr, nullptr, nullptr, 0, nullptr, csUtf8, csUtf8);
   api.OCIHandleAlloc(env, &error, OCI_HTYPE_ERROR, 0, nullptr);
   api.OCIHandleAlloc(env, &svcCtx, OCI_HTYPE_SVCCTX, 0, nullptr);
   api.OCIHandleAlloc(env, &attached, OCI_HTYPE_SERVER, 0, nullptr);
   api.OCIHandleAlloc(env, &session, OCI_HTYPE_SESSION, 0, nullptr);
   api.OCIServerAttach(attached, error, address.data(), static_cast<int32_t>(address.size()), 0);
-  api.OCIAttrSet1(svcCtx, 0, attached, 0, OCI_ATTR_SERVER, error);
-  api.OCIAttrSet1(svcCtx, 0, &handler, 0, OCI_ATTR_IO_HANDLER, error);
-  api.OCIAttrSet1(session, 0, "scott", 5, OCI_ATTR_USERNAME, error);
-  api.OCIAttrSet1(session, 0, "tiger", 5, OCI_ATTR_PASSWORD, error);
+  api.OCIAttrSet(svcCtx, 0, attached, 0, OCI_ATTR_SERVER, error);
+  api.OCIAttrSet(svcCtx, 0, &handler, 0, OCI_ATTR_IO_HANDLER, error);
+  api.OCIAttrSet(session, 0, "scott", 5, OCI_ATTR_USERNAME, error);
+  api.OCIAttrSet(session, 0, "tiger", 5, OCI_ATTR_PASSWORD, error);
   if (api.OCISessionBegin(svcCtx, error, session, OCI_CRED_RDBMS, 0) != OCI_SUCCESS)
     return state.SkipWithError("no logon");
 
@@ -74,10 +74,9 @@ void Fetch(benchmark::State& state) {
   Waited = {};
   for (auto _ : state) {
     const auto start = Clock::now();
-    api.OCIHandleAlloc(env, &stmt, OCI_HTYPE_STMT, 0, nullptr);
+    api.OCIStmtPrepare2(svcCtx, &stmt, error, "select * from many_rows", 23, nullptr, 0, OCI_NTV_SYNTAX, 0);
     const uint32_t prefetch = std::min(block + 1, 101u);
-    api.OCIAttrSet2(stmt, 0, &prefetch, 0, OCI_ATTR_PREFETCH_ROWS, error);
-    api.OCIStmtPrepare3(svcCtx, stmt, error, "select * from many_rows", 23, OCI_NTV_SYNTAX, 0);
+    api.OCIAttrSet(stmt, 0, &prefetch, 0, OCI_ATTR_PREFETCH_ROWS, error);
     api.OCIStmtExecute(svcCtx, stmt, error, 0, 0, nullptr, nullptr, 0);
     for (uint32_t i = 0; i < std::size(kColumns); ++i) {
       OCIHandle define;
@@ -85,11 +84,11 @@ void Fetch(benchmark::State& state) {
                          nulls.data(), lengths.data(), nullptr, 0);
     }
     int32_t status;
-    while ((status = api.OCIStmtFetch(stmt, error, block, OCI_FETCH_NEXT, 0)) == OCI_SUCCESS) {
+    while ((status = api.OCIStmtFetch2(stmt, error, block, OCI_FETCH_NEXT, 0, 0)) == OCI_SUCCESS) {
     }
     uint32_t rows = 0;
-    api.OCIAttrGet2(stmt, 0, &rows, nullptr, OCI_ATTR_ROW_COUNT, error);
-    api.OCIHandleFree(stmt, OCI_HTYPE_STMT);
+    api.OCIAttrGet(stmt, 0, &rows, nullptr, OCI_ATTR_ROW_COUNT, error);
+    api.OCIStmtRelease(stmt, error, nullptr, 0, OCI_DEFAULT);
     if (status != OCI_NO_DATA || rows != kRows) return state.SkipWithError("rows are missing");
     total += Clock::now() - start;
   }

@@ -10,7 +10,7 @@ constexpr uint16_t kUtf16Charset = 1000;
 
 TOCIResult TOCICommand::SetAttr(OCIHandle handle, uint32_t type, uint32_t attribute, uint32_t value) {
   return CallServer(*FSvcCtx, [&] {
-    return FSvcCtx->OCI8().OCIAttrSet2(handle, type, &value, 0, attribute, FSvcCtx->hOCIError());
+    return FSvcCtx->OCI8().OCIAttrSet(handle, type, &value, 0, attribute, FSvcCtx->hOCIError());
   });
 }
 

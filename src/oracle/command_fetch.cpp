@@ -39,7 +39,7 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
   OCIHandle define = nullptr;
   const auto set = [&](uint32_t attribute, int value) {
     const auto number = static_cast<uint32_t>(value);
-    return api.OCIAttrSet2(define, OCI_HTYPE_DEFINE, &number, 0, attribute, error);
+    return api.OCIAttrSet(define, OCI_HTYPE_DEFINE, &number, 0, attribute, error);
   };
   Check(CallServer(*FSvcCtx, [&] {
     int32_t status = api.OCIDefineByPos(stmt, &define, error, static_cast<uint32_t>(field.ActualFieldNo),
@@ -84,9 +84,8 @@ int TOCICommand::InternalFetch(int rows, uint16_t orientation, int offset) {
     const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
     const TOCIResult result =
         Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&]() -> int32_t {
-          if (orientation != OCI_FETCH_NEXT)
-            return api.OCIStmtFetch2(stmt, error, rows, orientation, offset, 0);
-          return api.OCIStmtFetch(stmt, error, static_cast<uint32_t>(rows), orientation, OCI_DEFAULT);
+          return api.OCIStmtFetch2(stmt, error, static_cast<uint32_t>(rows), orientation, offset,
+                                   OCI_DEFAULT);
         });
     atEnd = result.Status == OCI_NO_DATA;
     if (!atEnd) {

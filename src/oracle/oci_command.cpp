@@ -64,8 +64,10 @@ void TOCICommand::Check(const TOCIResult& result) {
 template <class T>
 T TOCICommand::GetAttr(uint32_t attribute) {
   uint32_t value = 0;
-  const TOCISvcCtx& svcCtx = *FSvcCtx;
-  svcCtx.OCI8().OCIAttrGet2(FCursorRef->GetOCIStmt(), OCI_HTYPE_STMT, &value, nullptr, attribute, nullptr);
+  TOCISvcCtx& svcCtx = *FSvcCtx;
+  TLock lock(svcCtx.CallLock());
+  svcCtx.OCI8().OCIAttrGet(FCursorRef->GetOCIStmt(), OCI_HTYPE_STMT, &value, nullptr, attribute,
+                           svcCtx.hOCIError());
   return static_cast<T>(value);
 }
 
@@ -105,12 +107,7 @@ void TOCICommand::Prepare() {
     FCursorRef->Attach(FSvcCtx);
     String sql = NormalizeLineBreaks(TrimRight(FinalSQL));
     if (sql.empty()) sql.assign(1, u' ');
-    const StringToOCIText text(sql, FSvcCtx->UnicodeEnv());
-    const OCIHandle stmt = FCursorRef->GetOCIStmt();
-    Check(CallServer(*FSvcCtx, [&] {
-      return FSvcCtx->OCI8().OCIStmtPrepare3(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(), text.Ptr(),
-                                             text.Size(), OCI_NTV_SYNTAX, OCI_DEFAULT);
-    }));
+    Check(FCursorRef->Prepare(sql));
     FSQLType = FLastSQLType = StmtCodeOf(GetAttr(OCI_ATTR_STMT_TYPE));
   } catch (...) {
     FCursorRef->FreeCursor();
@@ -309,7 +306,7 @@ void TOCICommand::InitResultSets() {
     OCIHandle result = nullptr;
     uint32_t type = 0;
     Check(CallServer(*FSvcCtx, [&] {
-      return FSvcCtx->OCI8().OCIStmtGetNextResult(stmt, FSvcCtx->hOCIError(), &result, &type, i);
+      return FSvcCtx->OCI8().OCIStmtGetNextResult(stmt, FSvcCtx->hOCIError(), &result, &type, OCI_DEFAULT);
     }));
     if (type != OCI_RESULT_TYPE_SELECT) throw Exception(u"Unknown result set rtype.");
     const Ref<TOraCursor> cursor = NewShared<TOraCursor>();
@@ -346,7 +343,7 @@ String TOCICommand::GetRowId() {
   call(
       [&] { return api.OCIDescriptorAlloc(FSvcCtx->hOCIEnv(), &rowid.Handle, OCI_DTYPE_ROWID, 0, nullptr); });
   if (call([&] {
-        return api.OCIAttrGet1(stmt, OCI_HTYPE_STMT, rowid.Handle, nullptr, OCI_ATTR_ROWID, error);
+        return api.OCIAttrGet(stmt, OCI_HTYPE_STMT, rowid.Handle, nullptr, OCI_ATTR_ROWID, error);
       }) == OCI_NO_DATA)
     return {};
   char text[4000];

@@ -10,6 +10,7 @@
 #include "oracle/oci_transaction.h"
 #include "oracle/ora_object.h"
 #include "oranet/oci_text.h"
+#include "runtime/scoped_value.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -86,14 +87,14 @@ void TOCIConnection::BeginSession() {
   const auto call = [&](auto&& function) { Check(CallServer(*FSvcCtx, function)); };
   const auto setText = [&](OCIHandle handle, uint32_t type, uint32_t attribute, const String& value) {
     const StringToOCIText text(value, FUnicodeEnvironment);
-    call([&] { return api.OCIAttrSet1(handle, type, text.Ptr(), text.Size(), attribute, error); });
+    call([&] { return api.OCIAttrSet(handle, type, text.Ptr(), text.Size(), attribute, error); });
   };
   const auto setNumber = [&](uint32_t attribute, int value) {
     const auto number = static_cast<uint32_t>(value);
-    call([&] { return api.OCIAttrSet2(svcCtx, OCI_HTYPE_SVCCTX, &number, 0, attribute, error); });
+    call([&] { return api.OCIAttrSet(svcCtx, OCI_HTYPE_SVCCTX, &number, 0, attribute, error); });
   };
   const auto setObject = [&](uint32_t attribute, const void* object) {
-    call([&] { return api.OCIAttrSet1(svcCtx, OCI_HTYPE_SVCCTX, object, 0, attribute, error); });
+    call([&] { return api.OCIAttrSet(svcCtx, OCI_HTYPE_SVCCTX, object, 0, attribute, error); });
   };
 
   call([&] { return api.OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhServer, OCI_HTYPE_SERVER, 0, nullptr); });
@@ -216,8 +217,11 @@ void TOCIConnection::BreakExec() {
     TLock lock(FSvcCtxLock);
     return FSvcCtx;
   }();
-  // Without an error handle: the session's own belongs to the call that is to be broken.
-  if (svcCtx) svcCtx->OCI8().OCIBreak(svcCtx->hOCISvcCtx(), nullptr);
+  if (!svcCtx) return;
+  // The session's own error handle belongs to the call that is to be broken.
+  const OCIHandle error = svcCtx->Environment().AllocErrorHandle();
+  const Finally free([&] { svcCtx->Environment().FreeErrorHandle(error); });
+  svcCtx->OCI8().OCIBreak(svcCtx->hOCISvcCtx(), error);
 }
 
 TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout) {

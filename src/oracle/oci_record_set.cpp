@@ -73,8 +73,8 @@ bool TOCIRecordSet::IsCursorExecuted(TOraCursor& cursor) {
   TOCISvcCtx& svcCtx = *cursor.SvcCtx();
   uint32_t state = 0;
   Command().Check(CallServer(svcCtx, [&] {
-    return svcCtx.OCI8().OCIAttrGet2(cursor.GetOCIStmt(), OCI_HTYPE_STMT, &state, nullptr,
-                                     OCI_ATTR_STMT_STATE, svcCtx.hOCIError());
+    return svcCtx.OCI8().OCIAttrGet(cursor.GetOCIStmt(), OCI_HTYPE_STMT, &state, nullptr, OCI_ATTR_STMT_STATE,
+                                    svcCtx.hOCIError());
   }));
   return state == OCI_STMT_STATE_EXECUTED;
 }

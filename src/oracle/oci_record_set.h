@@ -165,6 +165,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);
+  const TOCIDateTime& FetchedTime(const TFetchColumn& column, int row);
   void ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows);
   static int32_t PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,
                                uint32_t** length, uint8_t* piece, void** indicator, uint16_t** returnCode);

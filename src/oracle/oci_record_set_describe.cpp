@@ -32,7 +32,7 @@ bool TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInf
 
   const auto read = [&](uint32_t attribute, void* value, uint32_t* size = nullptr) {
     Command().Check(CallServer(svcCtx, [&] {
-      return api.OCIAttrGet1(param, OCI_DTYPE_PARAM, value, size, attribute, svcCtx.hOCIError());
+      return api.OCIAttrGet(param, OCI_DTYPE_PARAM, value, size, attribute, svcCtx.hOCIError());
     }));
   };
   const auto number = [&]<class T>(uint32_t attribute, T) {

@@ -114,7 +114,10 @@ void TOCIRecordSet::AllocFetchBuffer() {
     }
     if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
       column.Times = static_cast<int>(FTimes.size());
-      for (int i = 0; i < FFetchRows; ++i) FTimes.push_back(NewShared<TOraTimeStamp>(subType));
+      for (int i = 0; i < FFetchRows; ++i) {
+        FTimes.push_back(NewShared<TOraTimeStamp>(subType));
+        FTimes.back()->SetOCISvcCtx(Command().Connection().SvcCtx());
+      }
     }
     FFetchColumns.push_back(std::move(column));
   }
@@ -345,7 +348,7 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
       break;
     case TFetchColumn::SQLTime:
       forValues([&](uint8_t* value, uint8_t*, int row) {
-        const TOCIDateTime& time = FTimes[static_cast<size_t>(column.Times + row)]->Value();
+        const TOCIDateTime& time = FetchedTime(column, row);
         Marshal::Write<TSQLTimeStamp>(value, 0, ToSQLTimeStamp(time));
         if (column.Field->ExactOffset >= 0) KeepExactValue(*column.Field, value - field.DataOffset, time);
       });
@@ -353,7 +356,7 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
     case TFetchColumn::TimeText: {
       String text;
       forValues([&](uint8_t* value, uint8_t*, int row) {
-        WriteTimeText(*column.Field, FTimes[static_cast<size_t>(column.Times + row)]->Value(), text, value);
+        WriteTimeText(*column.Field, FetchedTime(column, row), text, value);
       });
       break;
     }
@@ -379,7 +382,11 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
     case TFetchColumn::Handle:
       if (field.IsBlob()) break;  // see ReadFetchedLobs
       forRows([&, toValue = OraValueForm(field.DataType()).Value](uint8_t* record, uint8_t*, int) {
-        toValue(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset)).AfterFetch();
+        TOraValue& value = toValue(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset));
+        if (Marshal::ReadInt16(record, column.Indicator) == 0)
+          value.AfterFetch();
+        else
+          value.AfterFetchOfNull();
       });
       break;
     case TFetchColumn::Pieces:
@@ -392,6 +399,12 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
   }
 }
 
+const TOCIDateTime& TOCIRecordSet::FetchedTime(const TFetchColumn& column, int row) {
+  TOraTimeStamp& time = *FTimes[static_cast<size_t>(column.Times + row)];
+  time.TOraTimeStamp::AfterFetch();
+  return time.Value();
+}
+
 void TOCIRecordSet::ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows) {
   const bool readNow = !FDeferredLobRead && Command().Options().CacheLobs;
   const uint8_t mode = Command().GetCompressBlobMode();
@@ -399,7 +412,10 @@ void TOCIRecordSet::ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* bl
   for (int row = 0; row < rows; ++row) {
     uint8_t* const record = FBlockManager.Item(block, row)->Record();
     auto& lob = static_cast<TOraLob&>(*GetFieldObject(column.Field, record));
-    lob.AfterFetch();
+    if (Marshal::ReadInt16(record, column.Indicator) == 0)
+      lob.AfterFetch();
+    else
+      lob.AfterFetchOfNull();
     if (!readNow || !lob.NeedsRead()) continue;
     lob.CheckValue();
     lob.SetCompressed(compress);

@@ -25,12 +25,8 @@ TOraObject& TOraAnyData::Content() {
   if (GetIsNull()) throw EConvertError(u"Cannot convert type");
   TOCISvcCtx& svcCtx = CheckSvcCtx();
   auto& data = dynamic_cast<TNetAnyData&>(*Instance());
-  void *indicator, *value;
-  uint32_t length;
-  CallServer(svcCtx, [&] {
-    return svcCtx.OCI8().OCIAnyDataAccess(svcCtx.hOCISvcCtx(), svcCtx.hOCIError(), &data, 0, nullptr,
-                                          &indicator, &value, &length);
-  }).Check();
+  if (!data.Content)
+    CallDirect(svcCtx, [&](TNetSession& session) { data.Content = ReadAnyData(session, data); }).Check();
   const Ref<TOraType> type = ObjectTypes().FindType(svcCtx, data.Content->Type());
   FContent = NewShared<TOraObject>(Ref(&svcCtx), type.Get());
   FContent->AdoptInstance(std::move(data.Content));
@@ -40,9 +36,8 @@ TOraObject& TOraAnyData::Content() {
 void TOraAnyData::MakeContent(uint16_t typeCode, bool isNational,
                               const std::shared_ptr<TNetTypeDescriptor>& type) {
   TOCISvcCtx& svcCtx = CheckSvcCtx();
-  auto& session = dynamic_cast<TNetSession&>(*svcCtx.hOCISvcCtx());
   const Ref<TOraType> content =
-      ObjectTypes().FindType(svcCtx, AnyDataContent(session, typeCode, isNational, type));
+      ObjectTypes().FindType(svcCtx, AnyDataContent(DirectSession(svcCtx), typeCode, isNational, type));
   FContent = NewShared<TOraObject>(Ref(&svcCtx), content.Get());
   FContent->SetIsNull(false);
 }
@@ -148,7 +143,7 @@ void TOraAnyData::Assign(TOraObject& source) {
 }
 
 void TOraAnyData::BeforeBind() {
-  OCIHandle target = &CheckAlloc();
+  auto& target = dynamic_cast<TNetAnyData&>(CheckAlloc());
   if (!FChanged) return;
   if (const Ref<TOraObject> object = std::exchange(FObject, nullptr)) {
     if (object->GetIsNull()) return SetIsNull(true);
@@ -159,14 +154,10 @@ void TOraAnyData::BeforeBind() {
     FContent->SetAttributeValue(kValue, &source, 0);
   }
   FContent->BeforeBind();
-  TNetObject& content = dynamic_cast<TNetObject&>(**FContent->OCIHandlePtr());
-  const TNetTypeAttribute& held = *content.Type()->Attributes[0];
-  TNetSlot& slot = *content.SlotAt(0);
-  TOCISvcCtx& svcCtx = CheckSvcCtx();
-  CallServer(svcCtx, [&] {
-    return svcCtx.OCI8().OCIAnyDataConvert(svcCtx.hOCISvcCtx(), svcCtx.hOCIError(), held.TypeCode,
-                                           held.Type.get(), OCI_DURATION_SESSION, slot.IndicatorPtr(),
-                                           slot.ValuePtr(), held.Size, &target);
+  auto& content = dynamic_cast<TNetObject&>(*ObjectOf(*FContent->OCIHandlePtr()));
+  CallDirect(CheckSvcCtx(), [&](TNetSession& session) {
+    target.Clear();
+    WriteAnyData(session, content, target);
   }).Check();
   FChanged = false;
 }

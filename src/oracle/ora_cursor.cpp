@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "oracle/ora_error.h"
+#include "oranet/oci_text.h"
 
 namespace tervak {
 
@@ -23,7 +23,7 @@ OCIHandle TOraCursor::GetOCIStmt() {
   CallServer(*FSvcCtx, [&] {
     return FSvcCtx->OCI8().OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhOCIStmt, OCI_HTYPE_STMT, 0, nullptr);
   }).Check();
-  FOwned = true;
+  FOwnership = owAllocated;
   ApplyPrefetch();
   return FhOCIStmt;
 }
@@ -36,19 +36,40 @@ OCIHandle* TOraCursor::OCIHandlePtr() {
 void TOraCursor::Borrow(OCIHandle stmt) {
   Assert(!FhOCIStmt, "The cursor has a statement");
   FhOCIStmt = stmt;
-  FOwned = false;
   ApplyPrefetch();
 }
 
-void TOraCursor::FreeCursor() noexcept {
-  if (FOwned && FhOCIStmt) {
-    Quietly([&] {
-      TLock lock(FSvcCtx->CallLock());  // the server hears of it with the session's next call
-      FSvcCtx->OCI8().OCIHandleFree(FhOCIStmt, OCI_HTYPE_STMT);
-    });
+TOCIResult TOraCursor::Prepare(const String& sql) {
+  Assert(static_cast<bool>(FSvcCtx), "The cursor has no session");
+  ReleaseHandle();
+  const StringToOCIText text(sql, FSvcCtx->UnicodeEnv());
+  TOCIResult result = CallServer(*FSvcCtx, [&] {
+    return FSvcCtx->OCI8().OCIStmtPrepare2(FSvcCtx->hOCISvcCtx(), &FhOCIStmt, FSvcCtx->hOCIError(),
+                                           text.Ptr(), text.Size(), nullptr, 0, OCI_NTV_SYNTAX, OCI_DEFAULT);
+  });
+  if (FhOCIStmt) {
+    FOwnership = owPrepared;
+    ApplyPrefetch();
   }
-  FhOCIStmt = nullptr;
-  FOwned = false;
+  return result;
+}
+
+void TOraCursor::ReleaseHandle() noexcept {
+  const OCIHandle stmt = std::exchange(FhOCIStmt, nullptr);
+  const TOwnership ownership = std::exchange(FOwnership, owNone);
+  if (ownership == owNone) return;
+  Quietly([&] {
+    TLock lock(FSvcCtx->CallLock());  // the server hears of it with the session's next call
+    const TOCI8API& api = FSvcCtx->OCI8();
+    if (ownership == owAllocated)
+      api.OCIHandleFree(stmt, OCI_HTYPE_STMT);
+    else
+      api.OCIStmtRelease(stmt, FSvcCtx->hOCIError(), nullptr, 0, OCI_DEFAULT);
+  });
+}
+
+void TOraCursor::FreeCursor() noexcept {
+  ReleaseHandle();
   FSvcCtx = nullptr;
   State = csInactive;
 }
@@ -56,7 +77,8 @@ void TOraCursor::FreeCursor() noexcept {
 void TOraCursor::DetectState() {
   uint32_t state = 0;
   if (FhOCIStmt)
-    FSvcCtx->OCI8().OCIAttrGet2(FhOCIStmt, OCI_HTYPE_STMT, &state, nullptr, OCI_ATTR_STMT_STATE, nullptr);
+    FSvcCtx->OCI8().OCIAttrGet(FhOCIStmt, OCI_HTYPE_STMT, &state, nullptr, OCI_ATTR_STMT_STATE,
+                               FSvcCtx->hOCIError());
   State = state == OCI_STMT_STATE_EXECUTED ? csExecuted : csInactive;
 }
 
@@ -74,8 +96,8 @@ void TOraCursor::ApplyPrefetch() {
                                                             : std::clamp(FDefaultPrefetchRows, 0, 100) + 1);
   const auto set = [&](uint32_t attribute, uint32_t value) {
     CallServer(*FSvcCtx, [&] {
-      return FSvcCtx->OCI8().OCIAttrSet2(FhOCIStmt, OCI_HTYPE_STMT, &value, 0, attribute,
-                                         FSvcCtx->hOCIError());
+      return FSvcCtx->OCI8().OCIAttrSet(FhOCIStmt, OCI_HTYPE_STMT, &value, 0, attribute,
+                                        FSvcCtx->hOCIError());
     }).Check();
   };
   set(OCI_ATTR_PREFETCH_ROWS, rows);

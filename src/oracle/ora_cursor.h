@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "oracle/ora_error.h"
 #include "oracle/ora_value.h"
 #include "provider/command.h"
 
@@ -15,7 +16,8 @@ class TOraCursor : public TCRCursor, public TOraValue {
   void Attach(Ref<TOCISvcCtx> svcCtx);
   const Ref<TOCISvcCtx>& SvcCtx() const { return FSvcCtx; }
 
-  OCIHandle GetOCIStmt();  // made when there is none
+  TOCIResult Prepare(const String& sql);  // gives it a statement of its own, in place of what it had
+  OCIHandle GetOCIStmt();                 // made when there is none
   bool HasHandle() const { return FhOCIStmt != nullptr; }
   void Borrow(OCIHandle stmt);  // a handle that another one owns
   void DetectState();           // whether the server has opened it
@@ -46,11 +48,13 @@ class TOraCursor : public TCRCursor, public TOraValue {
   void BeforeDestruction() noexcept override;
 
  private:
+  enum TOwnership : uint8_t { owNone, owAllocated, owPrepared };  // how the handle goes back
+  void ReleaseHandle() noexcept;
   void ApplyPrefetch();
 
   Ref<TOCISvcCtx> FSvcCtx;
   OCIHandle FhOCIStmt = nullptr;
-  bool FOwned = false;
+  TOwnership FOwnership = owNone;
   int FPrefetchRows = 0, FDefaultPrefetchRows = 0;
 };
 

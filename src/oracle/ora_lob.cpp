@@ -6,6 +6,7 @@
 #include "common/memory.h"
 #include "oracle/ora_error.h"
 #include "oranet/charset_names.h"
+#include "oranet/net_descriptors.h"
 #include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
 
@@ -24,13 +25,41 @@ void TOraLob::Call(F&& call) const {
   CallServer(svcCtx, [&] { return call(svcCtx.OCI8(), svcCtx.hOCISvcCtx(), svcCtx.hOCIError()); }).Check();
 }
 
+Ref<TOCIEnvironment> TOraLob::HomeEnvironment() const {
+  if (FSvcCtx) return Ref(&FSvcCtx->Environment());
+  return OracleHomes().Direct().AllocEnvironment(false, false);
+}
+
+OCIHandle* TOraLob::OCIHandlePtr() {
+  if (!FLocator) FLocator.Alloc(HomeEnvironment());
+  return FLocator.Cell();
+}
+
+void TOraLob::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
+  FSvcCtx = std::move(value);
+  if (FLocator && FSvcCtx && &FLocator.Environment().Home() != &FSvcCtx->Home()) FLocator.Free();
+}
+
+bool TOraLob::Ask(
+    const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, int32_t*)> TOCI8API::*question) const {
+  if (!FLocator) return false;
+  const TOCIEnvironment& environment = FLocator.Environment();
+  int32_t answer = 0;
+  TOraError::Check((environment.OCI8().*question)(environment.hOCIEnv(), environment.hOCIError(),
+                                                  FLocator.Handle(), &answer),
+                   environment);
+  return answer;
+}
+bool TOraLob::IsInit() const { return Ask(&TOCI8API::OCILobLocatorIsInit); }
+bool TOraLob::IsTemporary() const { return Ask(&TOCI8API::OCILobIsTemporary); }
+
 uint16_t TOraLob::Charset() const { return FIsUnicode ? csUtf16 : SystemCharsetId(); }
 
 uint32_t TOraLob::LengthLob() {
   if (!IsInit()) return 0;
   uint32_t length = 0;
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-    return api.OCILobGetLength(svcCtx, error, FHandle, &length);
+    return api.OCILobGetLength(svcCtx, error, FLocator.Handle(), &length);
   });
   return length;
 }
@@ -43,9 +72,16 @@ void TOraLob::AfterFetch() {
   FData->IsNull = !FNeedRead;
 }
 
+void TOraLob::AfterFetchOfNull() {
+  FLocator.Free();  // it may still be that of another row
+  AfterFetch();
+}
+
 void TOraLob::CopyFrom(TSharedObject&) {}
 
-void TOraLob::TakeHandle(TNetHandle& source) { FLocator.Assign(dynamic_cast<TNetLobLocator&>(source)); }
+void TOraLob::TakeHandle(TNetHandle& source) {
+  dynamic_cast<TNetLobLocator&>(*ObjectOf(*OCIHandlePtr())).Assign(dynamic_cast<TNetLobLocator&>(source));
+}
 
 void TOraLob::BeforeStore() {
   if (FNeedRead || IsNull()) return;  // still what the server has
@@ -57,8 +93,9 @@ void TOraLob::CreateTemporary(TLobType type) {
   ReadForChange();
   FreeBlob();
   FLobType = type;
+  const OCIHandle locator = *OCIHandlePtr();
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-    return api.OCILobCreateTemporary(svcCtx, error, FHandle, 0,
+    return api.OCILobCreateTemporary(svcCtx, error, locator, 0,
                                      type == ltNClob ? SQLCS_NCHAR : SQLCS_IMPLICIT,
                                      IsText() ? OCI_TEMP_CLOB : OCI_TEMP_BLOB, FCached, OCI_DURATION_SESSION);
   });
@@ -68,13 +105,27 @@ void TOraLob::FreeBlob() {
   if (FSvcCtx && FSvcCtx->hOCISvcCtx() && IsTemporary())
     Quietly([&] {
       Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-        return api.OCILobFreeTemporary(svcCtx, error, FHandle);
+        return api.OCILobFreeTemporary(svcCtx, error, FLocator.Handle());
       });
     });
-  FLocator.Clear();
+  FLocator.Free();
 }
 
 // --- Reading
+
+// `amount`, in: characters of a text, or bytes; 0 for all. Out: bytes.
+int32_t TOraLob::ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint32_t size, uint8_t piece,
+                           uint16_t charset) {
+  uint64_t chars = IsText() ? amount : 0;
+  if (!amount) amount = OCI_LOB_TO_END;
+  int32_t status = OCI_SUCCESS;
+  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
+    status = api.OCILobRead2(svcCtx, error, FLocator.Handle(), &amount, &chars, offset, buffer, size, piece,
+                             nullptr, nullptr, charset, 0);
+    return status == OCI_NEED_DATA ? OCI_SUCCESS : status;
+  });
+  return status;
+}
 
 void TOraLob::ReadLob() {
   if (!IsInit()) {
@@ -87,17 +138,14 @@ void TOraLob::ReadLob() {
   FData->Clear();
   FData->IsNull = false;
   int32_t status = length ? OCI_NEED_DATA : OCI_SUCCESS;
+  uint8_t part = OCI_FIRST_PIECE;
   while (status == OCI_NEED_DATA) {
     const auto size = static_cast<uint32_t>(std::clamp<uint64_t>(left, exact ? 2 : 4096, GetMaxPieceSize()));
     TPieceHeader* piece = AllocPiece(size);
     try {
-      uint32_t amount = 0;  // to the end
-      Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-        status = api.OCILobRead(svcCtx, error, FHandle, &amount, 1, piece->Data(), size, nullptr, nullptr,
-                                Charset(), 0);
-        return status == OCI_NEED_DATA ? OCI_SUCCESS : status;
-      });
-      piece->Used = FIsUnicode ? amount * 2 : amount;
+      uint64_t amount = 0;  // to the end
+      status = ReadPiece(amount, 1, piece->Data(), size, std::exchange(part, OCI_NEXT_PIECE), Charset());
+      piece->Used = static_cast<uint32_t>(amount);
     } catch (...) {
       FreePiece(piece);
       throw;
@@ -116,15 +164,14 @@ void TOraLob::ReadPieces(const std::function<void(StringView)>& take) {
   String piece;
   size_t carried = 0;  // half of a surrogate pair
   for (uint32_t offset = 1; offset <= length;) {
-    uint32_t amount = std::min(kPiece, length - offset + 1);
-    piece.resize(carried + amount);
-    Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-      return api.OCILobRead(svcCtx, error, FHandle, &amount, offset, piece.data() + carried, 2 * amount,
-                            nullptr, nullptr, csUtf16, 0);
-    });
-    if (amount == 0) throw Exception(u"The large value has become shorter while it was read");
-    offset += amount;
-    piece.resize(carried + amount);
+    const uint32_t wanted = std::min(kPiece, length - offset + 1);
+    piece.resize(carried + wanted);
+    uint64_t bytes = wanted;
+    ReadPiece(bytes, offset, piece.data() + carried, 2 * wanted, OCI_ONE_PIECE, csUtf16);
+    const auto count = static_cast<uint32_t>(bytes / 2);
+    if (count == 0) throw Exception(u"The large value has become shorter while it was read");
+    offset += count;
+    piece.resize(carried + count);
     carried = offset <= length && (piece.back() & 0xFC00) == 0xD800;
     take(StringView(piece).substr(0, piece.size() - carried));
     piece[0] = piece.back();
@@ -160,12 +207,9 @@ uint32_t TOraLob::ReadAtPlace(uint32_t position, uint32_t count, void* dest) {
     CopyBuffer(whole.data() + before, dest, count);
     return count;
   }
-  uint32_t amount = count / unit;
-  Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-    return api.OCILobRead(svcCtx, error, FHandle, &amount, position / unit + 1, dest, count, nullptr, nullptr,
-                          Charset(), 0);
-  });
-  return amount * unit;
+  uint64_t amount = count / unit;
+  ReadPiece(amount, position / unit + 1, dest, count, OCI_ONE_PIECE, Charset());
+  return static_cast<uint32_t>(amount);
 }
 
 uint32_t TOraLob::Read(uint32_t position, uint32_t count, void* dest) {
@@ -262,19 +306,19 @@ void TOraLob::WriteLob() {
   ReadForChange();
   if (!IsTemporary() || LengthLob() > 0)
     Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-      return api.OCILobTrim(svcCtx, error, FHandle, 0);
+      return api.OCILobTrim(svcCtx, error, FLocator.Handle(), 0);
     });
   constexpr uint32_t kMinWrite = 61440;
   FData->Defrag(kMinWrite);
   uint32_t offset = 1;
   const auto write = [&](const void* data, uint32_t size) {
     if (!size) return;
-    uint32_t amount = size;
+    uint64_t bytes = size, chars = 0;
     Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-      return api.OCILobWrite(svcCtx, error, FHandle, &amount, offset, data, size, OCI_ONE_PIECE, nullptr,
-                             nullptr, Charset(), 0);
+      return api.OCILobWrite2(svcCtx, error, FLocator.Handle(), &bytes, &chars, offset, data, size,
+                              OCI_ONE_PIECE, nullptr, nullptr, Charset(), 0);
     });
-    offset += amount;
+    offset += IsText() ? static_cast<uint32_t>(chars) : size;
   };
   Bytes carried;  // the beginning of a character that the piece behind it ends
   for (TPieceHeader* piece = GetFirstPiece(); piece; piece = piece->Next) {
@@ -318,18 +362,32 @@ TOraFile::TNames TOraFile::GetNames() const {
   if (!IsInit()) return {};
   char dir[1024], name[2048];
   uint16_t dirLength = sizeof dir, nameLength = sizeof name;
-  TNetErrorHandle error(nullptr);
-  FLocator.FileGetName(&error, dir, &dirLength, name, &nameLength);
-  if (error.Code()) throw EOraError(error.Code(), error.Text());
-  return {AnsiToWide({dir, dirLength}), AnsiToWide({name, nameLength})};
+  const TOCIEnvironment& environment = FLocator.Environment();
+  TOraError::Check(
+      environment.OCI8().OCILobFileGetName(environment.hOCIEnv(), environment.hOCIError(), FLocator.Handle(),
+                                           dir, &dirLength, name, &nameLength),
+      environment);
+  const bool wide = environment.UnicodeEnv();
+  return {OCITextToStringLen(dir, dirLength, wide), OCITextToStringLen(name, nameLength, wide)};
 }
 
 void TOraFile::SetNames(const TNames& names) {
   if (FNeedRollback && !FOldNames) FOldNames = GetNames();
-  TNetErrorHandle error(nullptr);
-  FLocator.FileSetName(&error, names.Dir, names.Name);
-  if (error.Code()) throw EOraError(error.Code(), error.Text());
+  OCIHandle* const cell = OCIHandlePtr();
+  const TOCIEnvironment& environment = FLocator.Environment();
+  const StringToOCIText dir(names.Dir, environment.UnicodeEnv()), name(names.Name, environment.UnicodeEnv());
+  TOraError::Check(environment.OCI8().OCILobFileSetName(environment.hOCIEnv(), environment.hOCIError(), cell,
+                                                        dir.Ptr(), static_cast<uint16_t>(dir.Size()),
+                                                        name.Ptr(), static_cast<uint16_t>(name.Size())),
+                   environment);
   AfterFetch();
+}
+
+void TOraFile::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
+  const bool moves = FLocator && value && &FLocator.Environment().Home() != &value->Home();
+  const TNames names = moves ? GetNames() : TNames();
+  TOraLob::SetOCISvcCtx(std::move(value));
+  if (!names.Name.empty()) SetNames(names);
 }
 
 String TOraFile::GetFileDir() const { return GetNames().Dir; }
@@ -343,7 +401,8 @@ bool TOraFile::Exists() {
   TOCISvcCtx& svcCtx = CheckSvcCtx();
   int32_t exists = 0;
   const TOCIResult result = CallServer(svcCtx, [&] {
-    return svcCtx.OCI8().OCILobFileExists(svcCtx.hOCISvcCtx(), svcCtx.hOCIError(), FHandle, &exists);
+    return svcCtx.OCI8().OCILobFileExists(svcCtx.hOCISvcCtx(), svcCtx.hOCIError(), FLocator.Handle(),
+                                          &exists);
   });
   if (result.Code == kNoSuchFile) return false;
   result.Check();
@@ -352,13 +411,13 @@ bool TOraFile::Exists() {
 
 void TOraFile::Open() {
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-    return api.OCILobFileOpen(svcCtx, error, FHandle, 1);
+    return api.OCILobFileOpen(svcCtx, error, FLocator.Handle(), 1);
   });
 }
 
 void TOraFile::Close() {
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
-    return api.OCILobFileClose(svcCtx, error, FHandle);
+    return api.OCILobFileClose(svcCtx, error, FLocator.Handle());
   });
 }
 

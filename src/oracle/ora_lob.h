@@ -6,8 +6,8 @@
 
 #include <functional>
 
+#include "oracle/oci_descriptor.h"
 #include "oracle/ora_value.h"
-#include "oranet/net_descriptors.h"
 #include "recordstore/compressed_blob.h"
 
 namespace tervak {
@@ -19,20 +19,20 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   // Without a service context a LOB is a plain blob until it gets one. `isUnicode`: the text is UTF-16, else
   // in the system's 8-bit code page.
   TOraLob(Ref<TOCISvcCtx> svcCtx, TLobType type, bool isUnicode)
-      : TCompressedBlob(isUnicode), FSvcCtx(std::move(svcCtx)), FLobType(type) {}
+      : TOraLob(std::move(svcCtx), type, isUnicode, OCI_DTYPE_LOB) {}
 
   TOCISvcCtx* OCISvcCtx() const { return FSvcCtx.Get(); }
-  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override { FSvcCtx = std::move(value); }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
   TLobType LobType() const { return FLobType; }
-  OCIHandle* OCIHandlePtr() override { return &FHandle; }
+  OCIHandle* OCIHandlePtr() override;
   bool GetIsNull() override { return !FNeedRead && IsNull(); }  // what nobody has read yet is a value
   void SetNull() override { Clear(); }
   void CopyFrom(TSharedObject&) override;  // nothing: LOBs are changed in place
   void BeforeStore() override;             // the value as a temporary LOB
   void TakeHandle(TNetHandle& source) override;
 
-  bool IsInit() const { return FLocator.IsInit(); }  // the server has a value
-  bool IsTemporary() const { return FLocator.IsTemporary(); }
+  bool IsInit() const;  // the server has a value
+  bool IsTemporary() const;
   uint32_t LengthLob();  // on the server, in characters or bytes
 
   void CreateTemporary(TLobType type);  // an empty one, which the session keeps until it is freed
@@ -47,6 +47,7 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   // After a fetch or an execution: the locator is new, and the value is to be read when it is needed.
   // Without a value the LOB becomes null.
   void AfterFetch() override;
+  void AfterFetchOfNull() override;
   bool NeedsRead() const { return FNeedRead; }
 
   // TBlob
@@ -66,14 +67,17 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   void Disconnect() override;  // what was read stays
 
  protected:
+  TOraLob(Ref<TOCISvcCtx> svcCtx, TLobType type, bool isUnicode, uint32_t descriptorType)
+      : TCompressedBlob(isUnicode), FLocator(descriptorType), FSvcCtx(std::move(svcCtx)), FLobType(type) {}
   virtual void ReadValue() { ReadLob(); }  // on demand
   virtual bool ReadsAtPlace() const;       // reads go to the server
   TOCISvcCtx& CheckSvcCtx() const;         // "OCISvcCtx is not defined"
   template <class F>
   void Call(F&& call) const;
 
-  TNetLobLocator FLocator{nullptr};
-  OCIHandle FHandle = &FLocator;
+  Ref<TOCIEnvironment> HomeEnvironment() const;  // of the session; without one, Direct mode's
+
+  TOCIDescriptor FLocator;
   Ref<TOCISvcCtx> FSvcCtx;
   TLobType FLobType;
   bool FCached = true;
@@ -83,6 +87,9 @@ class TOraLob : public TCompressedBlob, public TOraValue {
  private:
   bool IsText() const { return FLobType != ltBlob; }
   uint16_t Charset() const;  // of transfers
+  bool Ask(const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, int32_t*)> TOCI8API::*question) const;
+  int32_t ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint32_t size, uint8_t piece,
+                    uint16_t charset);
   uint32_t ReadAtPlace(uint32_t position, uint32_t count, void* dest);
   void ReadForChange();
 };
@@ -91,7 +98,8 @@ class TOraLob : public TCompressedBlob, public TOraValue {
 // that is not there reads as null.
 class TOraFile : public TOraLob {
  public:
-  explicit TOraFile(Ref<TOCISvcCtx> svcCtx) : TOraLob(std::move(svcCtx), ltBlob, false) {}
+  explicit TOraFile(Ref<TOCISvcCtx> svcCtx) : TOraLob(std::move(svcCtx), ltBlob, false, OCI_DTYPE_FILE) {}
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;  // the names go along
   bool GetIsNull() override { return !IsInit(); }
   void BeforeStore() override {}
 

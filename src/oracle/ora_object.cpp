@@ -6,6 +6,7 @@
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_time.h"
+#include "oranet/object_calls.h"
 #include "runtime/hex.h"
 
 namespace tervak {
@@ -94,7 +95,7 @@ TNetObject& TOraObject::CheckAlloc() {
 }
 
 OCIHandle* TOraObject::OCIHandlePtr() {
-  FHandle = &CheckAlloc();
+  FHandle = HandleOf(&CheckAlloc());
   return &FHandle;
 }
 
@@ -110,8 +111,8 @@ void TOraObject::BeforeBind() {
     TOraValue& value = ChildValue(*child);
     value.SetOCISvcCtx(FSvcCtx);
     value.BeforeStore();
-    OCIHandle const handle = *value.OCIHandlePtr();
-    if (handle != slot->ValuePtr()) slot->Assign(handle, value.GetIsNull());  // objects work in the slot
+    TNetHandle* const object = ObjectOf(*value.OCIHandlePtr());
+    if (object != slot->ValuePtr()) slot->Assign(object, value.GetIsNull());  // objects work in the slot
   }
 }
 
@@ -485,20 +486,9 @@ void TOraXML::AfterFetch() {
   if (TOraObject::GetIsNull()) return;
   TOCISvcCtx* const svcCtx = OCISvcCtx();
   if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
-  const TOCI8API& api = svcCtx->OCI8();
-  TNetXmlStream stream(Instance());
-  CallServer(*svcCtx, [&] {
-    return api.OCIPStreamFromXMLType(svcCtx->hOCIError(), &stream, Instance(), 0);
+  CallDirect(*svcCtx, [&](TNetSession&) {
+    FText = dynamic_cast<TNetOpaqueInstance&>(*Instance()).GetXmlText();
   }).Check();
-  Bytes text;
-  for (uint64_t count = 1; count;) {
-    const size_t size = text.size();
-    text.resize(size + 65536);
-    count = 65536;
-    api.OCIPStreamRead(svcCtx->hOCIError(), &stream, text.data() + size, &count, 0);
-    text.resize(size + count);
-  }
-  FText = NetTextToString(svcCtx->UnicodeEnv(), text.data(), text.size());
 }
 
 // A long text travels in a CLOB.
@@ -510,24 +500,17 @@ void TOraXML::BeforeBind() {
   if (FText.empty()) return;
   TOCISvcCtx* const svcCtx = OCISvcCtx();
   if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
-  const auto make = [&](uint8_t sourceType, OCIHandle source) {
-    OCIHandle made = nullptr;
-    CallServer(*svcCtx, [&] {
-      return svcCtx->OCI8().OCIXMLTypeCreateFromSrc(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(),
-                                                    OCI_DURATION_SESSION, sourceType, source, 0, &made);
-    }).Check();
-    const std::unique_ptr<TNetHandle> owned(made);
-    instance.Assign(dynamic_cast<const TNetObject&>(*made));
+  const auto make = [&](auto&& source) {
+    CallDirect(*svcCtx, [&](TNetSession& session) { instance.Assign(*MakeXml(session, source)); }).Check();
   };
   try {
-    TNetString text(svcCtx->hOCIEnv());
-    text.SetText(FText);
-    if (text.GetSize() <= kLongest) return make(1, &text);
+    const size_t size = svcCtx->UnicodeEnv() ? 2 * FText.size() : AnsiLength(FText);
+    if (size <= kLongest) return make(StringView(FText));
     const auto lob = NewShared<TOraLob>(Ref(svcCtx), ltClob, true);
     lob->CreateTemporary(ltClob);
     lob->SetAsWideString(FText);
     lob->WriteLob();
-    make(2, *lob->OCIHandlePtr());
+    make(dynamic_cast<TNetLobLocator&>(*ObjectOf(*lob->OCIHandlePtr())));
   } catch (...) {
     FChanged = true;
     throw;

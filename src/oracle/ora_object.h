@@ -153,7 +153,7 @@ class TOraRef : public TOraObject {
   bool FollowRef(TOraObject& holder);
 
   TNetRef FRef{nullptr, nullptr};
-  OCIHandle FRefHandle = &FRef;
+  OCIHandle FRefHandle = HandleOf(&FRef);
   bool FInvalid = false;  // there was no such row
 };
 

@@ -12,29 +12,22 @@ TObjectTypes& ObjectTypes() {
   return *types;
 }
 
+TNetSession& DirectSession(const TOCISvcCtx& svcCtx) {
+  if (!svcCtx.Home().IsDirect()) throw Exception(u"Object types need Direct mode");
+  return dynamic_cast<TNetSession&>(*ObjectOf(svcCtx.hOCISvcCtx()));
+}
+
 // The network client keeps what it has read, and reads anew after a change.
 static std::shared_ptr<TNetTypeDescriptor> DescribeByName(TOCISvcCtx& svcCtx, const String& name) {
-  const TOCI8API& api = svcCtx.OCI8();
-  const String normalized = OracleSQLInfo().NormalizeName(name, false, false);
-  const StringToOCIText text(normalized, svcCtx.UnicodeEnv());
-  OCIHandle describe = nullptr;
-  CallServer(svcCtx, [&] {
-    return api.OCIHandleAlloc(svcCtx.hOCIEnv(), &describe, OCI_HTYPE_DESCRIBE, 0, nullptr);
+  TSQLObjectInfo parts;
+  OracleSQLInfo().SplitObjectName(name, parts);
+  const auto plain = [](const String& part) { return OracleSQLInfo().NormalizeName(part, false, true); };
+  std::shared_ptr<TNetTypeDescriptor> type;
+  CallDirect(svcCtx, [&](TNetSession& session) {
+    type = session.GetTypeDescriptor(plain(parts.Schema), plain(parts.Name));
+    if (!type) throw TNetError(4043, Format(u"ORA-04043: object %s does not exist", name));
   }).Check();
-  struct TFree {
-    const TOCI8API& Api;
-    OCIHandle Handle;
-    ~TFree() { Api.OCIHandleFree(Handle, OCI_HTYPE_DESCRIBE); }
-  } const free{api, describe};
-  OCIHandle type = nullptr;
-  CallServer(svcCtx, [&] {
-    const OCIHandle error = svcCtx.hOCIError();
-    const int32_t status = api.OCIDescribeAny(svcCtx.hOCISvcCtx(), error, text.Ptr(), text.Size(),
-                                              OCI_OTYPE_NAME, OCI_DEFAULT, OCI_PTYPE_TYPE, describe);
-    if (status) return status;
-    return api.OCIAttrGet1(describe, OCI_HTYPE_DESCRIBE, &type, nullptr, OCI_ATTR_PARAM, error);
-  }).Check();
-  return dynamic_cast<TNetTypeDescriptor&>(*type).shared_from_this();
+  return type;
 }
 
 Ref<TOraType> TObjectTypes::FindType(TOCISvcCtx& svcCtx, const String& name) {

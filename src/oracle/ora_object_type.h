@@ -1,11 +1,26 @@
 #pragma once
 
 #include "oracle/ora_data_types.h"
-#include "oracle/oracle_home.h"
-#include "oranet/net_type.h"
+#include "oracle/ora_error.h"
+#include "oranet/net_session.h"
 #include "recordstore/object_type.h"
 
 namespace tervak {
+
+// Object types work on the network client's own values, past the call table, so they need its session.
+// "Object types need Direct mode"
+TNetSession& DirectSession(const TOCISvcCtx& svcCtx);
+// Does `call(session)`; the result has what it threw.
+template <class F>
+TOCIResult CallDirect(TOCISvcCtx& svcCtx, F&& call) {
+  TNetSession& session = DirectSession(svcCtx);
+  return CallServer(svcCtx, [&] {
+    return Guarded(dynamic_cast<TNetErrorHandle*>(ObjectOf(svcCtx.hOCIError())), [&] {
+      call(session);
+      return OCI_SUCCESS;
+    });
+  });
+}
 
 // A type of the server: its attributes with the types that values have in records and fields. It stays usable
 // when its connection is gone.

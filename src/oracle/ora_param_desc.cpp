@@ -234,7 +234,10 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
       number->Value =
           FIndicators[i] < 0 ? TOCINumberValue() : Marshal::Read<TOCINumberValue>(ItemData(index));
     } else if (auto* value = dynamic_cast<TOraValue*>(GetItemObject(index))) {
-      value->AfterFetch();
+      if (FIndicators[i] < 0)
+        value->AfterFetchOfNull();
+      else
+        value->AfterFetch();
     } else if (trimFixedChar && IsFixedText() && FIndicators[i] >= 0) {
       const auto text = static_cast<const void*>(ItemData(index));
       FLengths[i] = static_cast<uint16_t>(

@@ -1,10 +1,8 @@
 #include "oracle/oci_sql_info.h"
 #include "oracle/ora_error.h"
 #include "oracle/ora_object.h"
-#include "oranet/oci_text.h"
-#include "oranet/value_buffer.h"
+#include "oranet/object_calls.h"
 #include "runtime/hex.h"
-#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -58,26 +56,9 @@ bool TOraRef::FollowRef(TOraObject& holder) {
 
   SetObjectType(ObjectTypes().FindType(*svcCtx, quoted(attribute.TypeSchema, attribute.TypeName)).Get());
   holder.BeforeBind();
-  OCIHandle* const cells[] = {holder.OCIHandlePtr(), TOraObject::OCIHandlePtr()};
-  int16_t nulls[] = {0, -1};
-  const TOCI8API& api = svcCtx->OCI8();
-  const OCIHandle error = svcCtx->hOCIError();
-  OCIHandle stmt = nullptr;
-  const auto call = [&](auto&& what) { return CallServer(*svcCtx, what); };
-  call([&] { return api.OCIHandleAlloc(svcCtx->hOCIEnv(), &stmt, OCI_HTYPE_STMT, 0, nullptr); }).Check();
-  const Finally free([&] { Quietly([&] { api.OCIHandleFree(stmt, OCI_HTYPE_STMT); }); });
-  const StringToOCIText text(block, svcCtx->UnicodeEnv());
-  call([&] {
-    return api.OCIStmtPrepare(stmt, error, text.Ptr(), text.Size(), OCI_NTV_SYNTAX, OCI_DEFAULT);
-  }).Check();
-  for (uint32_t i = 0; i < 2; ++i)
-    call([&] {
-      OCIHandle bind = nullptr;
-      return api.OCIBindByPos(stmt, &bind, error, i + 1, cells[i], sizeof(OCIHandle), otNamedObject,
-                              &nulls[i], nullptr, nullptr, 0, nullptr, OCI_DEFAULT);
-    }).Check();
-  const TOCIResult result = call([&] {
-    return api.OCIStmtExecute(svcCtx->hOCISvcCtx(), stmt, error, 1, 0, nullptr, nullptr, OCI_DEFAULT);
+  const TObjectBind held(dynamic_cast<TNetObject&>(*ObjectOf(*holder.OCIHandlePtr()))), row(CheckAlloc());
+  const TOCIResult result = CallDirect(*svcCtx, [&](TNetSession& session) {
+    RunBlock(session, block, {&held, &row});
   });
   TOraObject::AfterFetch();
   return result.Status == OCI_SUCCESS && !TOraObject::GetIsNull();

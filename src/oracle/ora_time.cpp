@@ -1,5 +1,6 @@
 #include "oracle/ora_time.h"
 
+#include "oracle/ora_error.h"
 #include "oranet/oci_text.h"
 
 namespace tervak {
@@ -20,7 +21,61 @@ static uint32_t TimeDescriptorType(TDataTypeCode dataType) {
   }
 }
 
-TOraTimeStamp::TOraTimeStamp(TDataTypeCode dataType) : FDateTime(nullptr, TimeDescriptorType(dataType)) {}
+TOraTimeStamp::TOraTimeStamp(TDataTypeCode dataType)
+    : FDateTime(nullptr, TimeDescriptorType(dataType)), FDescriptor(TimeDescriptorType(dataType)) {}
+
+// A client library takes the values of its own descriptors only.
+static void AllocFor(const Ref<TOCISvcCtx>& svcCtx, TOCIDescriptor& descriptor) {
+  if (!svcCtx || svcCtx->Home().IsDirect())
+    descriptor.Free();
+  else if (!descriptor || &descriptor.Environment() != &svcCtx->Environment())
+    descriptor.Alloc(Ref(&svcCtx->Environment()));
+}
+
+template <class F>
+static void CallOn(const TOCIDescriptor& descriptor, F&& call) {
+  const TOCIEnvironment& environment = descriptor.Environment();
+  TOraError::Check(call(environment.OCI8(), environment.hOCIEnv(), environment.hOCIError()), environment);
+}
+
+void TOraTimeStamp::SetOCISvcCtx(Ref<TOCISvcCtx> value) { AllocFor(value, FDescriptor); }
+
+void TOraTimeStamp::WriteDescriptor() {
+  if (GetIsNull()) return;
+  int year, month, day, hour, minute, second, zoneHour = 0, zoneMinute = 0;
+  uint32_t nanoseconds;
+  Value().GetDate(year, month, day);
+  Value().GetTime(hour, minute, second, nanoseconds);
+  String zone;
+  if (HasZone()) {
+    Value().GetTimeZoneOffset(zoneHour, zoneMinute);
+    const bool west = zoneHour < 0 || zoneMinute < 0;
+    zone = tervak::Format(west ? u"-%02d:%02d" : u"+%02d:%02d", std::abs(zoneHour), std::abs(zoneMinute));
+  }
+  const StringToOCIText text(zone, FDescriptor.Environment().UnicodeEnv());
+  const auto part = [](int value) { return static_cast<uint8_t>(value); };
+  CallOn(FDescriptor, [&](const TOCI8API& api, OCIHandle env, OCIHandle error) {
+    return api.OCIDateTimeConstruct(env, error, FDescriptor.Handle(), static_cast<int16_t>(year), part(month),
+                                    part(day), part(hour), part(minute), part(second), nanoseconds,
+                                    zone.empty() ? nullptr : text.Ptr(), text.Size());
+  });
+}
+
+void TOraTimeStamp::ReadDescriptor() {
+  int16_t year = 0;
+  uint8_t month = 0, day = 0, hour = 0, minute = 0, second = 0;
+  uint32_t nanoseconds = 0;
+  int8_t zoneHour = 0, zoneMinute = 0;
+  const OCIHandle time = FDescriptor.Handle();
+  CallOn(FDescriptor, [&](const TOCI8API& api, OCIHandle env, OCIHandle error) {
+    int32_t status = api.OCIDateTimeGetDate(env, error, time, &year, &month, &day);
+    if (!status) status = api.OCIDateTimeGetTime(env, error, time, &hour, &minute, &second, &nanoseconds);
+    if (!status && HasZone())
+      status = api.OCIDateTimeGetTimeZoneOffset(env, error, time, &zoneHour, &zoneMinute);
+    return status;
+  });
+  Value().Construct(year, month, day, hour, minute, second, nanoseconds, zoneHour * 60 + zoneMinute);
+}
 
 void TOraTimeStamp::Assign(const TOraTimeStamp& source) {
   Value() = source.Value();
@@ -96,13 +151,39 @@ void TOraTimeStamp::SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& v) {
 
 // --- TOraInterval
 
-TOraInterval::TOraInterval(TDataTypeCode dataType) {
+TOraInterval::TOraInterval(TDataTypeCode dataType)
+    : FDescriptor(dataType == dtIntervalYM ? OCI_DTYPE_INTERVAL_YM : OCI_DTYPE_INTERVAL_DS) {
   if (dataType == dtIntervalYM) {
-    FHandle = &FInterval.emplace<1>(nullptr);
+    FHandle = HandleOf(&FInterval.emplace<1>(nullptr));
   } else {
     Assert(dataType == dtIntervalDS, "The data type is no interval");
-    FHandle = &FInterval.emplace<2>(nullptr);
+    FHandle = HandleOf(&FInterval.emplace<2>(nullptr));
   }
+}
+
+void TOraInterval::SetOCISvcCtx(Ref<TOCISvcCtx> value) { AllocFor(value, FDescriptor); }
+
+void TOraInterval::WriteDescriptor() {
+  if (GetIsNull()) return;
+  int a = 0, b = 0, c = 0, d = 0, e = 0;
+  const bool months = FInterval.index() == 1;
+  months ? GetYearMonth(a, b) : GetDaySecond(a, b, c, d, e);
+  CallOn(FDescriptor, [&](const TOCI8API& api, OCIHandle env, OCIHandle error) {
+    const OCIHandle interval = FDescriptor.Handle();
+    return months ? api.OCIIntervalSetYearMonth(env, error, a, b, interval)
+                  : api.OCIIntervalSetDaySecond(env, error, a, b, c, d, e, interval);
+  });
+}
+
+void TOraInterval::ReadDescriptor() {
+  int32_t a = 0, b = 0, c = 0, d = 0, e = 0;
+  const bool months = FInterval.index() == 1;
+  CallOn(FDescriptor, [&](const TOCI8API& api, OCIHandle env, OCIHandle error) {
+    const OCIHandle interval = FDescriptor.Handle();
+    return months ? api.OCIIntervalGetYearMonth(env, error, &a, &b, interval)
+                  : api.OCIIntervalGetDaySecond(env, error, &a, &b, &c, &d, &e, interval);
+  });
+  months ? SetYearMonth(a, b) : SetDaySecond(a, b, c, d, e);
 }
 
 void TOraInterval::Assign(const TOraInterval& source) {

@@ -1,9 +1,11 @@
-// The values of TIMESTAMP and INTERVAL fields and parameters. Each holds the descriptor that binds and
-// defines fill and read: OCIHandlePtr() is the cell to bind, and must not outlive the object.
+// The values of TIMESTAMP and INTERVAL fields and parameters. OCIHandlePtr() is the cell to bind, and must not
+// outlive the object: the network client reads and fills the value itself, a client library has a descriptor of
+// its own for each, which BeforeBind and AfterFetch keep in step.
 #pragma once
 
 #include <variant>
 
+#include "oracle/oci_descriptor.h"
 #include "oracle/ora_value.h"
 #include "oranet/net_time.h"
 #include "runtime/datetime.h"
@@ -17,7 +19,15 @@ class TOraTimeStamp : public TSharedObject, public TOraValue {
   // dtSQLTimeStamp, dtTimeStamp, dtTimeStampTZ or dtTimeStampLTZ.
   explicit TOraTimeStamp(TDataTypeCode dataType);
 
-  OCIHandle* OCIHandlePtr() override { return &FHandle; }
+  OCIHandle* OCIHandlePtr() override { return FDescriptor ? FDescriptor.Cell() : &FHandle; }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
+  void BeforeBind() override {
+    if (FDescriptor) WriteDescriptor();
+  }
+  void AfterFetch() override {
+    if (FDescriptor) ReadDescriptor();
+  }
+  void AfterFetchOfNull() override { SetNull(); }
   TOCIDateTime& Value() { return FDateTime.Value; }
   const TOCIDateTime& Value() const { return FDateTime.Value; }
 
@@ -45,17 +55,29 @@ class TOraTimeStamp : public TSharedObject, public TOraValue {
   bool HasZone() const { return Value().DescriptorType() == dtypeTimestampTZ; }
   String FormatInUse() const;
 
+  void WriteDescriptor();
+  void ReadDescriptor();
+
   TNetDateTime FDateTime;
-  OCIHandle FHandle = &FDateTime;
+  OCIHandle FHandle = HandleOf(&FDateTime);
+  TOCIDescriptor FDescriptor;
 };
 
 class TOraInterval : public TSharedObject, public TOraValue {
  public:
   explicit TOraInterval(TDataTypeCode dataType);  // dtIntervalYM or dtIntervalDS
 
-  OCIHandle* OCIHandlePtr() override { return &FHandle; }
-  TOCIInterval& Value() { return static_cast<TNetInterval*>(FHandle)->Value(); }
-  const TOCIInterval& Value() const { return static_cast<TNetInterval*>(FHandle)->Value(); }
+  OCIHandle* OCIHandlePtr() override { return FDescriptor ? FDescriptor.Cell() : &FHandle; }
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
+  void BeforeBind() override {
+    if (FDescriptor) WriteDescriptor();
+  }
+  void AfterFetch() override {
+    if (FDescriptor) ReadDescriptor();
+  }
+  void AfterFetchOfNull() override { SetNull(); }
+  TOCIInterval& Value() { return static_cast<TNetInterval*>(ObjectOf(FHandle))->Value(); }
+  const TOCIInterval& Value() const { return static_cast<TNetInterval*>(ObjectOf(FHandle))->Value(); }
 
   bool GetIsNull() override { return Value().IsNull(); }
   void SetNull() override { Value().Clear(); }
@@ -74,8 +96,12 @@ class TOraInterval : public TSharedObject, public TOraValue {
   void SetDaySecond(int day, int hour, int minute, int second, int nanoseconds);
 
  private:
+  void WriteDescriptor();
+  void ReadDescriptor();
+
   std::variant<std::monostate, TNetIntervalOf<TOCIIntervalYM>, TNetIntervalOf<TOCIIntervalDS>> FInterval;
   OCIHandle FHandle;
+  TOCIDescriptor FDescriptor;
 };
 
 }  // namespace tervak

@@ -33,11 +33,13 @@ Ref<TSharedObject> MakeClob(TDataTypeCode type, TSource source) {
 Ref<TSharedObject> MakeFile(TDataTypeCode, TSource source) { return NewShared<TOraFile>(source.SvcCtx); }
 Ref<TSharedObject> MakeTime(TDataTypeCode type, TSource source) {
   auto time = NewShared<TOraTimeStamp>(type);
+  time->SetOCISvcCtx(source.SvcCtx);
   if (source.Scale >= 0) time->Precision = static_cast<uint8_t>(source.Scale);
   return time;
 }
 Ref<TSharedObject> MakeInterval(TDataTypeCode type, TSource source) {
   auto interval = NewShared<TOraInterval>(type);
+  interval->SetOCISvcCtx(source.SvcCtx);
   if (source.Length >= 0) interval->Value().LeadPrecision = source.Length;
   if (source.Scale >= 0) interval->Value().FracPrecision = source.Scale;
   return interval;

@@ -7,6 +7,7 @@
 
 namespace tervak {
 
+class TNetHandle;
 class TOraType;
 
 // What an object with a value of the server can do, be it of a field, a parameter, or an attribute of another
@@ -20,9 +21,10 @@ class TOraValue {
   virtual void CopyFrom(TSharedObject& source) = 0;  // EConvertError for one of another kind
 
   virtual void SetOCISvcCtx(Ref<TOCISvcCtx>) {}
-  virtual void BeforeBind() {}                  // brings what was changed into the handle
-  virtual void BeforeStore() { BeforeBind(); }  // likewise, to become an attribute of an object
-  virtual void AfterFetch() {}                  // the handle has another value
+  virtual void BeforeBind() {}                       // brings what was changed into the handle
+  virtual void BeforeStore() { BeforeBind(); }       // likewise, to become an attribute of an object
+  virtual void AfterFetch() {}                       // the handle has another value
+  virtual void AfterFetchOfNull() { AfterFetch(); }  // what the handle has may be from before
   // Takes the value of an attribute, which is a handle of the same kind.
   virtual void TakeHandle(TNetHandle&) {}
 

@@ -1,5 +1,8 @@
 #include "oracle/oracle_home.h"
 
+#include "oracle/oci_descriptor.h"
+#include "oranet/charset_names.h"
+#include "oranet/value_buffer.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -13,7 +16,7 @@ Ref<TOCIEnvironment> TOracleHome::AllocEnvironment(bool unique, bool unicodeEnv)
 }
 
 TOracleHome& TOracleHomes::Direct() {
-  static auto* home = new TOracleHome(u"Direct", DirectAPI());  // lives until the process ends
+  static auto* home = new TOracleHome(u"Direct", DirectAPI(), true);  // lives until the process ends
   return *home;
 }
 
@@ -29,9 +32,11 @@ TOracleHomes& OracleHomes() {
 void TOCIEnvironment::AfterConstruction() {
   TSharedObject::AfterConstruction();
   uint32_t mode = OCI_OBJECT | OCI_THREADED | OCI_EVENTS;
-  if (FUnicodeEnv) mode |= OCI_UTF16 | OCI_NCHAR_LITERAL_REPLACE_ON;
-  if (OCI8().OCIEnvCreate(&FhOCIEnv, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr) != OCI_SUCCESS)
-    throw Exception(u"Can't initialize Direct mode");
+  if (FUnicodeEnv) mode |= OCI_NCHAR_LITERAL_REPLACE_ON;
+  const uint16_t charset = FUnicodeEnv ? uint16_t{csUtf16} : SystemCharsetId();
+  const int32_t status = OCI8().OCIEnvNlsCreate(&FhOCIEnv, mode, nullptr, nullptr, nullptr, nullptr, 0,
+                                                nullptr, charset, charset);
+  if (status != OCI_SUCCESS) throw Exception(Format(u"Can't initialize OCI. Error %d", status));
   FhOCIError = AllocErrorHandle();
 }
 
@@ -52,6 +57,20 @@ OCIHandle TOCIEnvironment::AllocErrorHandle() { return AllocHandle(*this, OCI_HT
 
 void TOCIEnvironment::FreeErrorHandle(OCIHandle error) noexcept {
   if (error) Quietly([&] { OCI8().OCIHandleFree(error, OCI_HTYPE_ERROR); });
+}
+
+void TOCIDescriptor::Alloc(Ref<TOCIEnvironment> environment) {
+  Free();
+  const int32_t status =
+      environment->OCI8().OCIDescriptorAlloc(environment->hOCIEnv(), &FHandle, FType, 0, nullptr);
+  if (status != OCI_SUCCESS) throw Exception(Format(u"Can't initialize OCI. Error %d", status));
+  FEnvironment = std::move(environment);
+}
+
+void TOCIDescriptor::Free() noexcept {
+  if (!FHandle) return;
+  Quietly([&] { FEnvironment->OCI8().OCIDescriptorFree(FHandle, FType); });
+  FHandle = nullptr;
 }
 
 void TOCISvcCtx::AfterConstruction() {

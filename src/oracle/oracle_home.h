@@ -15,11 +15,12 @@ class TOCIEnvironment;
 // tests make others on tables of their own. A home outlives its environments.
 class TOracleHome {
  public:
-  TOracleHome(String name, const TOCI8API& api) : FName(std::move(name)), FOCI8(api) {}
+  TOracleHome(String name, const TOCI8API& api, bool isDirect)
+      : FName(std::move(name)), FOCI8(api), FIsDirect(isDirect) {}
 
   const String& Name() const { return FName; }
   const TOCI8API& OCI8() const { return FOCI8; }
-  int OCIVersion() const { return 9200; }  // what the calls can do: 9.2.0.0
+  bool IsDirect() const { return FIsDirect; }
 
   // An environment that is not unique is shared by all who ask for the same kind.
   Ref<TOCIEnvironment> AllocEnvironment(bool unique, bool unicodeEnv);
@@ -27,6 +28,7 @@ class TOracleHome {
  private:
   String FName;
   const TOCI8API& FOCI8;
+  bool FIsDirect;
   std::mutex FMutex;
   Ref<TOCIEnvironment> FShared[2];  // by unicodeEnv
 };
@@ -54,7 +56,7 @@ class TOCIEnvironment : public TSharedObject {
 
  protected:
   TOCIEnvironment(TOracleHome& home, bool unicodeEnv) : FHome(home), FUnicodeEnv(unicodeEnv) {}
-  void AfterConstruction() override;  // "Can't initialize Direct mode"
+  void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
 
  private:

@@ -1,6 +1,6 @@
 #include "oranet/any_data.h"
 
-#include "oranet/net_statement.h"
+#include "oranet/object_calls.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -65,7 +65,7 @@ class TSlotBind {
       Bind.Size = static_cast<uint32_t>(FText.size());
       Bind.Length = &FLength;
     } else if (slot.As<TNetHandle>()) {
-      FHandle = slot.As<TNetHandle>();
+      FHandle = HandleOf(slot.As<TNetHandle>());
       Bind.Value = &FHandle;
       Bind.Size = sizeof FHandle;
       Bind.Type = slot.As<TNetObject>() ? uint16_t{otNamedObject} : attribute.TypeCode;
@@ -109,34 +109,6 @@ class TSlotBind {
   int16_t FNull = -1;
 };
 
-void Run(TNetSession& session, const String& block, std::initializer_list<const TBind*> binds) {
-  TNetErrorHandle error(session.Environment());
-  TNetStatement statement(session.Environment());
-  statement.SetSession(&session);
-  const auto check = [&](int32_t status) {
-    if (status != OCI_SUCCESS) throw TNetError(error.Code(), error.Text());
-  };
-  check(statement.Prepare(&error, block));
-  uint32_t position = 0;
-  for (const TBind* bind : binds) {
-    TNetHandle* handle = nullptr;
-    check(statement.BindByPos(handle, &error, ++position, *bind));
-  }
-  check(statement.Execute(&error, 1, 0, OCI_DEFAULT));
-}
-
-struct TObjectBind : TBind {
-  explicit TObjectBind(TNetObject& object) : FHandle(&object) {
-    Type = otNamedObject;
-    Value = &FHandle;
-    Size = sizeof FHandle;
-    Indicator = &object.Indicator;
-  }
-
- private:
-  OCIHandle FHandle;
-};
-
 }  // namespace
 
 std::shared_ptr<TNetTypeDescriptor> AnyDataContent(TNetSession& session, uint16_t typecode, bool isNational,
@@ -170,8 +142,8 @@ std::unique_ptr<TNetObject> ReadAnyData(TNetSession& session, TNetObject& data) 
   nameBind.Indicator = &isNull;
   nameBind.Charset = csUtf16;
   const TObjectBind dataBind(data);
-  Run(session, u"declare v sys.anydata := :data; begin :name := v.gettypename(); end;",
-      {&dataBind, &nameBind});
+  RunBlock(session, u"declare v sys.anydata := :data; begin :name := v.gettypename(); end;",
+           {&dataBind, &nameBind});
 
   const StringView typeName(name, isNull ? 0 : length);
   const size_t dot = typeName.find(u'.');
@@ -192,8 +164,8 @@ std::unique_ptr<TNetObject> ReadAnyData(TNetSession& session, TNetObject& data) 
   const String call =
       found ? u":value := v.access" + String(found->Function) + u"();"
             : String(u"r := v.get") + (named->IsCollection() ? u"collection" : u"object") + u"(:value);";
-  Run(session, u"declare v sys.anydata := :data; r pls_integer; begin " + call + u" end;",
-      {&dataBind, &valueBind.Bind});
+  RunBlock(session, u"declare v sys.anydata := :data; r pls_integer; begin " + call + u" end;",
+           {&dataBind, &valueBind.Bind});
   valueBind.Finish();
   value->Indicator = 0;
   return value;
@@ -207,8 +179,8 @@ void WriteAnyData(TNetSession& session, TNetObject& content, TNetObject& data) {
                                                            : String(u"object");
   TSlotBind valueBind(*content.SlotAt(0), attribute, false);
   const TObjectBind dataBind(data);
-  Run(session, u"begin :data := sys.anydata.convert" + function + u"(:value); end;",
-      {&dataBind, &valueBind.Bind});
+  RunBlock(session, u"begin :data := sys.anydata.convert" + function + u"(:value); end;",
+           {&dataBind, &valueBind.Bind});
 }
 
 }  // namespace tervak

@@ -9,14 +9,12 @@ namespace tervak {
 void InstallHandleCalls(TOCI8API& api);
 void InstallSessionCalls(TOCI8API& api);
 void InstallLobCalls(TOCI8API& api);
-void InstallValueCalls(TOCI8API& api);
-void InstallObjectCalls(TOCI8API& api);
 
-inline TNetErrorHandle* ErrorOf(OCIHandle handle) { return dynamic_cast<TNetErrorHandle*>(handle); }
+inline TNetErrorHandle* ErrorOf(OCIHandle handle) { return dynamic_cast<TNetErrorHandle*>(ObjectOf(handle)); }
 
 template <class T, class F>
 int32_t On(OCIHandle handle, F&& call) {
-  T* object = dynamic_cast<T*>(handle);
+  T* object = dynamic_cast<T*>(ObjectOf(handle));
   return object ? call(*object) : OCI_INVALID_HANDLE;
 }
 

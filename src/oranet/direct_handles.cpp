@@ -1,8 +1,7 @@
 #include "common/memory.h"
 #include "oranet/direct_api.h"
-#include "oranet/net_object.h"
+#include "oranet/net_descriptors.h"
 #include "oranet/net_statement.h"
-#include "oranet/net_time.h"
 
 namespace tervak {
 
@@ -12,8 +11,6 @@ const TOCI8API& DirectAPI() {
     InstallHandleCalls(api);
     InstallSessionCalls(api);
     InstallLobCalls(api);
-    InstallValueCalls(api);
-    InstallObjectCalls(api);
     return api;
   }();
   return table;
@@ -27,8 +24,6 @@ static TNetHandle* MakeHandle(TNetHandle* parent, uint32_t type) {
       return new TNetSession(parent);
     case OCI_HTYPE_STMT:
       return new TNetStatement(parent);
-    case OCI_HTYPE_DESCRIBE:
-      return new TNetDescribeHandle(parent);
     case OCI_HTYPE_SERVER:
       return new TNetServer(parent);
     case OCI_HTYPE_SESSION:
@@ -46,16 +41,6 @@ static TNetHandle* MakeDescriptor(TNetHandle* parent, uint32_t type) {
       return new TNetRowid(parent);
     case OCI_DTYPE_FILE:
       return new TNetLobLocator(parent, otBFile);
-    case OCI_DTYPE_INTERVAL_YM:
-      return new TNetIntervalOf<TOCIIntervalYM>(parent);
-    case OCI_DTYPE_INTERVAL_DS:
-      return new TNetIntervalOf<TOCIIntervalDS>(parent);
-    case OCI_DTYPE_TIMESTAMP:
-    case OCI_DTYPE_TIMESTAMP_TZ:
-    case OCI_DTYPE_TIMESTAMP_LTZ:
-      return new TNetDateTime(parent, type);
-    case OCI_DTYPE_XML_STREAM:
-      return new TNetXmlStream(parent);
     default:
       return nullptr;
   }
@@ -63,9 +48,9 @@ static TNetHandle* MakeDescriptor(TNetHandle* parent, uint32_t type) {
 
 template <TNetHandle* (*Make)(TNetHandle*, uint32_t)>
 static int32_t Alloc(OCIHandle parent, OCIHandle* handle, uint32_t type, size_t, void**) {
-  TNetHandle* made = Make(parent, type);
+  TNetHandle* const made = Make(ObjectOf(parent), type);
   if (!made) return OCI_INVALID_HANDLE;
-  Marshal::WritePtr(handle, 0, made);  // the caller's cell may lie anywhere
+  Marshal::Write<OCIHandle>(handle, 0, HandleOf(made));  // the caller's cell may lie anywhere
   return OCI_SUCCESS;
 }
 
@@ -81,44 +66,45 @@ static int32_t ErrorGet(OCIHandle handle, uint32_t, void*, int32_t* code, void* 
 }
 
 void InstallHandleCalls(TOCI8API& api) {
-  api.OCIEnvCreate = [](OCIHandle* env, uint32_t mode, void*, void*, void*, void*, size_t,
-                        void**) -> int32_t {
-    *env = new TNetEnvironment(mode);
+  api.OCIEnvNlsCreate = [](OCIHandle* env, uint32_t, void*, void*, void*, void*, size_t, void**,
+                           uint16_t charset, uint16_t) -> int32_t {
+    *env = HandleOf(new TNetEnvironment(charset == csUtf16));
     return OCI_SUCCESS;
   };
   api.OCIHandleAlloc = Alloc<MakeHandle>;
   api.OCIDescriptorAlloc = Alloc<MakeDescriptor>;
   api.OCIHandleFree = [](OCIHandle handle, uint32_t) -> int32_t {
-    delete handle;
+    delete ObjectOf(handle);
     return OCI_SUCCESS;
   };
   api.OCIDescriptorFree = [](OCIHandle handle, uint32_t type) -> int32_t {
-    if (type != OCI_DTYPE_PARAM) delete handle;
+    if (type != OCI_DTYPE_PARAM) delete ObjectOf(handle);
     return OCI_SUCCESS;
   };
 
-  api.OCIAttrGet1 = [](OCIHandle handle, uint32_t, void* value, uint32_t* size, uint32_t attribute,
-                       OCIHandle error) -> int32_t {
-    return handle ? handle->AttrGet(value, size, attribute, ErrorOf(error)) : OCI_INVALID_HANDLE;
+  api.OCIAttrGet = [](OCIHandle handle, uint32_t, void* value, uint32_t* size, uint32_t attribute,
+                      OCIHandle error) -> int32_t {
+    return handle ? ObjectOf(handle)->AttrGet(value, size, attribute, ErrorOf(error)) : OCI_INVALID_HANDLE;
   };
-  api.OCIAttrGet2 = [](OCIHandle handle, uint32_t, uint32_t* value, uint32_t* size, uint32_t attribute,
-                       OCIHandle error) -> int32_t {
-    *value = 0;
-    return handle ? handle->AttrGet(value, size, attribute, ErrorOf(error)) : OCI_INVALID_HANDLE;
-  };
-  api.OCIAttrSet1 = [](OCIHandle handle, uint32_t, const void* value, uint32_t size, uint32_t attribute,
-                       OCIHandle error) -> int32_t {
-    return handle ? handle->AttrSet(value, size, attribute, ErrorOf(error)) : OCI_INVALID_HANDLE;
-  };
-  api.OCIAttrSet2 = [](OCIHandle handle, uint32_t, const uint32_t* value, uint32_t size, uint32_t attribute,
-                       OCIHandle error) -> int32_t {
-    return handle ? handle->AttrSet(value, size, attribute, ErrorOf(error)) : OCI_INVALID_HANDLE;
+  api.OCIAttrSet = [](OCIHandle handle, uint32_t, const void* value, uint32_t size, uint32_t attribute,
+                      OCIHandle error) -> int32_t {
+    return handle ? ObjectOf(handle)->AttrSet(value, size, attribute, ErrorOf(error)) : OCI_INVALID_HANDLE;
   };
   api.OCIParamGet = [](OCIHandle handle, uint32_t, OCIHandle error, OCIHandle* param,
                        uint32_t position) -> int32_t {
-    return handle ? handle->ParamGet(ErrorOf(error), *param, position) : OCI_INVALID_HANDLE;
+    if (!handle) return OCI_INVALID_HANDLE;
+    TNetHandle* found = nullptr;
+    const int32_t status = ObjectOf(handle)->ParamGet(ErrorOf(error), found, position);
+    *param = HandleOf(found);
+    return status;
   };
   api.OCIErrorGet = ErrorGet;
+  api.OCIRowidToChar = [](OCIHandle rowid, char* buffer, uint16_t* size, OCIHandle) {
+    return On<TNetRowid>(rowid, [&](TNetRowid& value) -> int32_t {
+      *size = static_cast<uint16_t>(NetStringToText(FromUtf8(value.Text), buffer, *size, false));
+      return OCI_SUCCESS;
+    });
+  };
 }
 
 }  // namespace tervak

@@ -26,12 +26,6 @@ static int32_t AskLocator(OCIHandle, OCIHandle, OCIHandle locator, int32_t* flag
 }
 
 void InstallLobCalls(TOCI8API& api) {
-  api.OCILobCharSetForm = [](OCIHandle, OCIHandle, OCIHandle locator, uint8_t* form) -> int32_t {
-    return On<TNetLobLocator>(locator, [&](TNetLobLocator& lob) -> int32_t {
-      *form = lob.Form();
-      return OCI_SUCCESS;
-    });
-  };
   api.OCILobIsTemporary = AskLocator<&TNetLobLocator::IsTemporary>;
   api.OCILobLocatorIsInit = AskLocator<&TNetLobLocator::IsInit>;
   api.OCILobGetLength = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint32_t* length) {
@@ -39,23 +33,28 @@ void InstallLobCalls(TOCI8API& api) {
       return lob.GetLength(&session, ErrorOf(error), *length);
     });
   };
-  api.OCILobRead = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint32_t* amount, uint32_t offset,
-                      void* buffer, uint32_t bufferSize, void*, void*, uint16_t charset, uint8_t) {
+  api.OCILobRead2 = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint64_t* bytes, uint64_t* chars,
+                       uint64_t offset, void* buffer, uint64_t size, uint8_t, void*, void*, uint16_t charset,
+                       uint8_t) {
     return On<TNetSession, TNetLobLocator>(svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) {
-      return lob.Read(&session, ErrorOf(error), *amount, offset, buffer, bufferSize, charset);
+      uint32_t amount = static_cast<uint32_t>(*chars ? *chars : *bytes == OCI_LOB_TO_END ? 0 : *bytes);
+      const int32_t status = lob.Read(&session, ErrorOf(error), amount, static_cast<uint32_t>(offset), buffer,
+                                      static_cast<uint32_t>(size), charset);
+      *chars = amount;
+      *bytes = charset == csUtf16 ? 2 * uint64_t{amount} : amount;
+      return status;
     });
   };
-  api.OCILobWrite = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint32_t* amount,
-                       uint32_t offset, const void* buffer, uint32_t bufferSize, uint8_t piece, void*, void*,
-                       uint16_t charset, uint8_t) {
-    return On<TNetSession, TNetLobLocator>(
-        svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) -> int32_t {
-          if (piece != OCI_ONE_PIECE) {
-            if (auto* handle = ErrorOf(error)) handle->Set(-1, u"LOBs are written one buffer a call");
-            return OCI_ERROR;
-          }
-          return lob.Write(&session, ErrorOf(error), *amount, offset, buffer, bufferSize, charset);
-        });
+  api.OCILobWrite2 = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint64_t*, uint64_t* chars,
+                        uint64_t offset, const void* buffer, uint64_t size, uint8_t, void*, void*,
+                        uint16_t charset, uint8_t) {
+    return On<TNetSession, TNetLobLocator>(svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) {
+      uint32_t amount = static_cast<uint32_t>(size);
+      const int32_t status = lob.Write(&session, ErrorOf(error), amount, static_cast<uint32_t>(offset),
+                                       buffer, static_cast<uint32_t>(size), charset);
+      *chars = amount;
+      return status;
+    });
   };
   api.OCILobTrim = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint32_t length) {
     return On<TNetSession, TNetLobLocator>(svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) {
@@ -71,7 +70,6 @@ void InstallLobCalls(TOCI8API& api) {
   api.OCILobFreeTemporary = OnLob<&TNetLobLocator::FreeTemporary>;
 
   api.OCILobFileExists = AskLob<&TNetLobLocator::FileExists>;
-  api.OCILobFileIsOpen = AskLob<&TNetLobLocator::FileIsOpen>;
   api.OCILobFileOpen = [](OCIHandle svcCtx, OCIHandle error, OCIHandle file, uint8_t) {
     return OnLob<&TNetLobLocator::FileOpen>(svcCtx, error, file);
   };

@@ -10,17 +10,16 @@ static int32_t OnSession(OCIHandle svcCtx, OCIHandle error) {
   return On<TNetSession>(svcCtx, [&](TNetSession& session) { return (session.*Operation)(ErrorOf(error)); });
 }
 
-static int32_t Prepare(OCIHandle stmt, OCIHandle error, const void* text, uint32_t length) {
-  return On<TNetStatement>(stmt, [&](TNetStatement& statement) {
-    return statement.Prepare(ErrorOf(error), TrimRight(NetTextToString(stmt->Utf16(), text, length)));
-  });
-}
-
-static int32_t PrepareOn(OCIHandle svcCtx, OCIHandle stmt, OCIHandle error, const void* text,
-                         uint32_t length) {
-  return On<TNetSession, TNetStatement>(svcCtx, stmt, [&](TNetSession& session, TNetStatement& statement) {
-    statement.SetSession(&session);
-    return Prepare(stmt, error, text, length);
+static int32_t Prepare(OCIHandle svcCtx, OCIHandle* stmt, OCIHandle error, const void* text, uint32_t length,
+                       const void*, uint32_t, uint32_t, uint32_t) {
+  *stmt = nullptr;
+  return On<TNetSession>(svcCtx, [&](TNetSession& session) {
+    auto statement = std::make_unique<TNetStatement>(session.Environment());
+    statement->SetSession(&session);
+    const int32_t status =
+        statement->Prepare(ErrorOf(error), TrimRight(NetTextToString(session.Utf16(), text, length)));
+    if (status == OCI_SUCCESS) *stmt = HandleOf(statement.release());
+    return status;
   });
 }
 
@@ -50,18 +49,12 @@ static int32_t BindByName(OCIHandle stmt, OCIHandle* bind, OCIHandle error, cons
                           int32_t nameLength, void* value, int32_t valueSize, uint16_t type, void* indicators,
                           uint16_t* lengths, uint16_t*, uint32_t maxElements, uint32_t* elements, uint32_t) {
   return On<TNetStatement>(stmt, [&](TNetStatement& statement) {
-    return statement.BindByName(*bind, ErrorOf(error),
-                                NetTextToString(stmt->Utf16(), name, static_cast<size_t>(nameLength)),
-                                MakeBind(value, valueSize, type, indicators, lengths, maxElements, elements));
-  });
-}
-
-static int32_t BindByPos(OCIHandle stmt, OCIHandle* bind, OCIHandle error, uint32_t position, void* value,
-                         int32_t valueSize, uint16_t type, void* indicators, uint16_t* lengths, uint16_t*,
-                         uint32_t maxElements, uint32_t* elements, uint32_t) {
-  return On<TNetStatement>(stmt, [&](TNetStatement& statement) {
-    return statement.BindByPos(*bind, ErrorOf(error), position,
-                               MakeBind(value, valueSize, type, indicators, lengths, maxElements, elements));
+    TNetHandle* made = nullptr;
+    const int32_t status = statement.BindByName(
+        made, ErrorOf(error), NetTextToString(statement.Utf16(), name, static_cast<size_t>(nameLength)),
+        MakeBind(value, valueSize, type, indicators, lengths, maxElements, elements));
+    *bind = HandleOf(made);
+    return status;
   });
 }
 
@@ -69,8 +62,11 @@ static int32_t DefineByPos(OCIHandle stmt, OCIHandle* define, OCIHandle error, u
                            int32_t valueSize, uint16_t type, void* indicators, uint16_t* lengths, uint16_t*,
                            uint32_t) {
   return On<TNetStatement>(stmt, [&](TNetStatement& statement) {
-    return statement.DefineByPos(*define, ErrorOf(error), position,
-                                 MakeBind(value, valueSize, type, indicators, lengths, 0, nullptr));
+    TNetHandle* made = nullptr;
+    const int32_t status = statement.DefineByPos(
+        made, ErrorOf(error), position, MakeBind(value, valueSize, type, indicators, lengths, 0, nullptr));
+    *define = HandleOf(made);
+    return status;
   });
 }
 
@@ -86,7 +82,7 @@ void InstallSessionCalls(TOCI8API& api) {
   api.OCIServerAttach = [](OCIHandle server, OCIHandle, const void* text, int32_t length,
                            uint32_t) -> int32_t {
     return On<TNetServer>(server, [&](TNetServer& object) -> int32_t {
-      object.Text = NetTextToString(server->Utf16(), text, static_cast<size_t>(length));
+      object.Text = NetTextToString(object.Utf16(), text, static_cast<size_t>(length));
       return OCI_SUCCESS;
     });
   };
@@ -108,16 +104,6 @@ void InstallSessionCalls(TOCI8API& api) {
         handle, [&](TNetSession& session) { return session.GetServerVersion(ErrorOf(error), buffer, size); });
   };
   api.OCIBreak = OnSession<&TNetSession::Break>;
-  api.OCIPasswordChange = [](OCIHandle svcCtx, OCIHandle error, const void* user, uint32_t userLength,
-                             const void* oldPassword, uint32_t oldLength, const void* newPassword,
-                             uint32_t newLength, uint32_t mode) -> int32_t {
-    return On<TNetSession>(svcCtx, [&](TNetSession& session) {
-      const bool utf16 = session.Utf16();
-      return session.ChangePassword(ErrorOf(error), NetTextToString(utf16, user, userLength),
-                                    NetTextToString(utf16, oldPassword, oldLength),
-                                    NetTextToString(utf16, newPassword, newLength), mode);
-    });
-  };
   api.OCITransCommit = [](OCIHandle svcCtx, OCIHandle error, uint32_t) -> int32_t {
     return OnSession<&TNetSession::Commit>(svcCtx, error);
   };
@@ -125,30 +111,28 @@ void InstallSessionCalls(TOCI8API& api) {
     return OnSession<&TNetSession::Rollback>(svcCtx, error);
   };
 
-  api.OCIStmtPrepare = [](OCIHandle stmt, OCIHandle error, const void* text, uint32_t length, uint32_t,
-                          uint32_t) -> int32_t { return Prepare(stmt, error, text, length); };
-  api.OCIStmtPrepare2 = [](OCIHandle svcCtx, OCIHandle* stmt, OCIHandle error, const void* text,
-                           uint32_t length, const void*, uint32_t, uint32_t,
-                           uint32_t) -> int32_t { return PrepareOn(svcCtx, *stmt, error, text, length); };
-  api.OCIStmtPrepare3 = [](OCIHandle svcCtx, OCIHandle stmt, OCIHandle error, const void* text,
-                           uint32_t length, uint32_t,
-                           uint32_t) -> int32_t { return PrepareOn(svcCtx, stmt, error, text, length); };
+  api.OCIStmtPrepare2 = Prepare;
+  api.OCIStmtRelease = [](OCIHandle stmt, OCIHandle, const void*, uint32_t, uint32_t) -> int32_t {
+    delete ObjectOf(stmt);
+    return OCI_SUCCESS;
+  };
   api.OCIStmtExecute = Execute;
-  api.OCIStmtFetch = [](OCIHandle stmt, OCIHandle error, uint32_t rows, uint16_t, uint32_t) -> int32_t {
+  api.OCIStmtFetch2 = [](OCIHandle stmt, OCIHandle error, uint32_t rows, uint16_t orientation, int32_t,
+                         uint32_t) -> int32_t {
+    if (orientation != OCI_FETCH_NEXT) RaiseOCINotLinked();  // the server's cursor only goes forward
     return On<TNetStatement>(stmt,
                              [&](TNetStatement& statement) { return statement.Fetch(ErrorOf(error), rows); });
   };
-  api.OCIStmtGetNextResult = [](OCIHandle stmt, OCIHandle, OCIHandle* result, uint32_t* type,
-                                uint32_t index) -> int32_t {
+  api.OCIStmtGetNextResult = [](OCIHandle stmt, OCIHandle, OCIHandle* result, uint32_t* type, uint32_t) {
     return On<TNetStatement>(stmt, [&](TNetStatement& statement) -> int32_t {
-      *result = statement.ImplicitResult(index);
+      TNetStatement* const next = statement.NextResult();
+      *result = HandleOf(next);
       *type = OCI_RESULT_TYPE_SELECT;
-      return OCI_SUCCESS;
+      return next ? OCI_SUCCESS : OCI_NO_DATA;
     });
   };
 
   api.OCIBindByName = BindByName;
-  api.OCIBindByPos = BindByPos;
   api.OCIDefineByPos = DefineByPos;
   api.OCIBindArrayOfStruct = ArrayOfStruct;
   api.OCIDefineArrayOfStruct = ArrayOfStruct;

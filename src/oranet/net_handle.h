@@ -36,11 +36,13 @@ class TNetHandle {
   TNetEnvironment* FEnvironment;
 };
 
+// The objects as the call interface hands them out, and back.
+inline OCIHandle HandleOf(TNetHandle* object) { return reinterpret_cast<OCIHandle>(object); }
+inline TNetHandle* ObjectOf(OCIHandle handle) { return reinterpret_cast<TNetHandle*>(handle); }
+
 class TNetEnvironment : public TNetHandle {
  public:
-  explicit TNetEnvironment(uint32_t mode) : TNetHandle(nullptr), FUtf16(mode & OCI_UTF16) {
-    FEnvironment = this;
-  }
+  explicit TNetEnvironment(bool utf16) : TNetHandle(nullptr), FUtf16(utf16) { FEnvironment = this; }
   int32_t AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
   int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 

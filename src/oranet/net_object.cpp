@@ -196,20 +196,4 @@ String TNetOpaqueInstance::GetXmlText() const {
   return {reinterpret_cast<const char16_t*>(data.data()), data.size() / 2};
 }
 
-void TNetXmlStream::Open(const TNetOpaqueInstance& value) {
-  const String text = value.GetXmlText();
-  FPos = 0;
-  if (Utf16())
-    FText.assign(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t));
-  else
-    FText = WideToAnsi(text);
-}
-
-size_t TNetXmlStream::Read(void* buffer, size_t size) {
-  const size_t count = std::min(Utf16() ? size & ~size_t{1} : size, FText.size() - FPos);
-  CopyBuffer(FText.data() + FPos, buffer, static_cast<ptrdiff_t>(count));
-  FPos += count;
-  return count;
-}
-
 }  // namespace tervak

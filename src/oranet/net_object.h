@@ -137,17 +137,4 @@ class TNetAnyData : public TNetOpaqueInstance {
   std::unique_ptr<TNetObject> Content;  // once it was asked for: see any_data.h
 };
 
-// The text of an XMLTYPE value, in the environment's encoding, piece by piece.
-class TNetXmlStream : public TNetHandle {
- public:
-  using TNetHandle::TNetHandle;
-  void Open(const TNetOpaqueInstance& value);
-  size_t Read(void* buffer, size_t size);  // 0: the end
-  void Close() { FText.clear(); }
-
- private:
-  AnsiString FText;
-  size_t FPos = 0;
-};
-
 }  // namespace tervak

@@ -71,8 +71,7 @@ std::shared_ptr<TTCSession> TNetSession::Connection() const {
   return FConnection;
 }
 
-int32_t TNetSession::Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode,
-                          const String& newPassword) {
+int32_t TNetSession::Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode) {
   if (credentials != OCI_CRED_RDBMS)
     throw TNetError(1017, u"ORA-01017: only logons with a user name and a password are available");
   if (!FAuthInfo) throw TNetError(1017, u"ORA-01017: invalid username/password; logon denied");
@@ -83,7 +82,6 @@ int32_t TNetSession::Open(TNetErrorHandle* error, uint32_t credentials, uint32_t
   connection->Connect(FSettings);
   const auto warning = connection->Logon({.Username = FAuthInfo->Username,
                                           .Password = FAuthInfo->Password,
-                                          .NewPassword = newPassword,
                                           .ClientIdentifier = FAuthInfo->ClientIdentifier,
                                           .Mode = mode});
   {
@@ -96,7 +94,7 @@ int32_t TNetSession::Open(TNetErrorHandle* error, uint32_t credentials, uint32_t
 }
 
 int32_t TNetSession::Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode) {
-  return Guarded(error, [&] { return Open(error, credentials, mode, {}); });
+  return Guarded(error, [&] { return Open(error, credentials, mode); });
 }
 
 int32_t TNetSession::Logoff(TNetErrorHandle*) {
@@ -108,35 +106,6 @@ int32_t TNetSession::Logoff(TNetErrorHandle*) {
   if (connection) connection->Logoff();
   TypesChanged();
   return OCI_SUCCESS;
-}
-
-int32_t TNetSession::ChangePassword(TNetErrorHandle* error, const String& user, const String& oldPassword,
-                                    const String& newPassword, uint32_t mode) {
-  return Guarded(error, [&]() -> int32_t {
-    std::shared_ptr<TTCSession> connection;
-    {
-      std::lock_guard lock(FMutex);
-      connection = FConnection;
-    }
-    if (connection) {
-      connection->ChangePassword({.Username = user,
-                                  .Password = oldPassword,
-                                  .NewPassword = newPassword,
-                                  .ClientIdentifier = {},
-                                  .Mode = lmNormal});
-      return OCI_SUCCESS;
-    }
-    TNetAuthInfo info(Environment());
-    info.Username = user;
-    info.Password = oldPassword;
-    TNetAuthInfo* kept = std::exchange(FAuthInfo, &info);
-    struct Restore {
-      TNetAuthInfo*& Field;
-      TNetAuthInfo* Value;
-      ~Restore() { Field = Value; }
-    } restore{FAuthInfo, kept};
-    return Open(error, OCI_CRED_RDBMS, mode, newPassword);
-  });
 }
 
 int32_t TNetSession::Commit(TNetErrorHandle* error) {

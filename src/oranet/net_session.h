@@ -24,9 +24,6 @@ class TNetSession : public TNetHandle {
   // OCI_SUCCESS_WITH_INFO: the password is about to expire.
   int32_t Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode);
   int32_t Logoff(TNetErrorHandle* error);
-  // On a session that is not logged on: connects, and logs on with the new password.
-  int32_t ChangePassword(TNetErrorHandle* error, const String& user, const String& oldPassword,
-                         const String& newPassword, uint32_t mode);
   int32_t Commit(TNetErrorHandle* error);
   int32_t Rollback(TNetErrorHandle* error);
   int32_t Break(TNetErrorHandle* error);  // from any thread
@@ -42,7 +39,7 @@ class TNetSession : public TNetHandle {
   uint16_t Charset() const { return FCharset; }  // of text whose bind or define names none
 
  private:
-  int32_t Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode, const String& newPassword);
+  int32_t Open(TNetErrorHandle* error, uint32_t credentials, uint32_t mode);
 
   TNetAuthInfo* FAuthInfo = nullptr;
   TNetServer* FServer = nullptr;

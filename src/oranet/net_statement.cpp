@@ -230,6 +230,7 @@ int32_t TNetStatement::Execute(TNetErrorHandle* error, uint32_t iterations, uint
     request.Binds = binds;
 
     FImplicitResults.clear();
+    FNextResult = 0;
     FColumns.clear();
     FDefined.clear();
     FExecuted = false;
@@ -311,9 +312,8 @@ int32_t TNetStatement::Fetch(TNetErrorHandle* error, uint32_t rows) {
   });
 }
 
-TNetStatement* TNetStatement::ImplicitResult(uint32_t index) {
-  if (index >= FImplicitResults.size()) throw EListError(Format(u"List index out of bounds (%d)", index));
-  return FImplicitResults[index].get();
+TNetStatement* TNetStatement::NextResult() {
+  return FNextResult < FImplicitResults.size() ? FImplicitResults[FNextResult++].get() : nullptr;
 }
 
 // --- Attributes

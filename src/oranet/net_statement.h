@@ -39,7 +39,7 @@ class TNetStatement : public TNetHandle {
   // A query: `iterations` rows are fetched at once. Else: rows rowOffset .. iterations - 1 of the binds.
   int32_t Execute(TNetErrorHandle* error, uint32_t iterations, uint32_t rowOffset, uint32_t mode);
   int32_t Fetch(TNetErrorHandle* error, uint32_t rows);
-  TNetStatement* ImplicitResult(uint32_t index);  // stays owned here; raises EListError
+  TNetStatement* NextResult();  // an implicit one, which stays owned here; null after the last
 
   void Adopt(std::shared_ptr<TTCSession> connection, TCursor&& cursor);  // becomes an opened cursor
 
@@ -63,6 +63,7 @@ class TNetStatement : public TNetHandle {
   std::vector<TValueBuffer> FDefined;  // what the session fills now
   std::vector<std::unique_ptr<TNetValueDescriptor>> FColumns;
   std::vector<std::unique_ptr<TNetStatement>> FImplicitResults;
+  size_t FNextResult = 0;
   uint64_t FRowsFetched = 0;
   uint32_t FPrefetch = 1;
   bool FExecuted = false;

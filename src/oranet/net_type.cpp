@@ -1,92 +1,18 @@
 #include "oranet/net_type.h"
 
-#include "runtime/hex.h"
 #include "common/memory.h"
 #include "oranet/net_error.h"
 #include "oranet/net_session.h"
 #include "oranet/text_query.h"
+#include "runtime/hex.h"
 #include "runtime/text.h"
 
 namespace tervak {
-
-// --- Attributes of the call interface
-
-template <class T>
-static int32_t Give(void* value, uint32_t* size, T number) {
-  Marshal::Write<T>(value, 0, number);
-  if (size) Marshal::Write<uint32_t>(size, 0, sizeof number);
-  return OCI_SUCCESS;
-}
-
-int32_t TNetTypeAttribute::AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle*) {
-  switch (attribute) {
-    case OCI_ATTR_DATA_SIZE:
-    case OCI_ATTR_CHAR_SIZE:
-      return Give(value, size, static_cast<uint16_t>(Size));
-    case OCI_ATTR_NAME:
-      return GiveText(Name, FName, value, size);
-    case OCI_ATTR_PRECISION:
-      return Give(value, size, Precision);
-    case OCI_ATTR_SCALE:
-      return Give(value, size, Scale);
-    case OCI_ATTR_TYPE_NAME:
-      return GiveText(TypeName, FTypeName, value, size);
-    case OCI_ATTR_SCHEMA_NAME:
-      return GiveText(TypeSchema, FTypeSchema, value, size);
-    case OCI_ATTR_CHARSET_FORM:
-      return Give(value, size, Form);
-    case OCI_ATTR_TYPECODE:
-      return Give(value, size, TypeCode);
-    case OCI_ATTR_NUM_ELEMS:
-      return Give(value, size, MaxElements);
-    default:
-      return OCI_INVALID_HANDLE;
-  }
-}
-
-int32_t TNetTypeDescriptor::AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle*) {
-  switch (attribute) {
-    case OCI_ATTR_NAME:
-      return GiveText(Name, FName, value, size);
-    case OCI_ATTR_SCHEMA_NAME:
-      return GiveText(Schema, FSchema, value, size);
-    case OCI_ATTR_TYPECODE:
-      return Give(value, size, TypeCode);
-    case OCI_ATTR_COLLECTION_TYPECODE:
-      return Give(value, size, CollectionCode);
-    case OCI_ATTR_COLLECTION_ELEMENT:
-      if (!IsCollection()) return OCI_INVALID_HANDLE;
-      return Give(value, size, static_cast<TNetHandle*>(Attributes.front().get()));
-    case OCI_ATTR_NUM_TYPE_ATTRS:
-      return Give(value, size, static_cast<uint16_t>(Attributes.size()));
-    case OCI_ATTR_LIST_TYPE_ATTRS:  // OCIParamGet on the type itself gives them
-      return Give(value, size, static_cast<TNetHandle*>(this));
-    case OCI_ATTR_SUPERTYPE_SCHEMA_NAME:
-      return GiveText(SupertypeSchema, FSupertypeSchema, value, size);
-    case OCI_ATTR_SUPERTYPE_NAME:
-      return GiveText(SupertypeName, FSupertypeName, value, size);
-    case OCI_ATTR_IS_FINAL_TYPE:
-      return Give(value, size, uint8_t{Final});
-    default:
-      return OCI_INVALID_HANDLE;
-  }
-}
-
-int32_t TNetTypeDescriptor::ParamGet(TNetErrorHandle*, TNetHandle*& param, uint32_t position) {
-  if (position < 1 || position > Attributes.size()) return OCI_NO_DATA;
-  param = Attributes[position - 1].get();
-  return OCI_SUCCESS;
-}
 
 int TNetTypeDescriptor::IndexOfAttribute(StringView name) const {
   for (size_t i = 0; i < Attributes.size(); ++i)
     if (Attributes[i]->Name == name) return static_cast<int>(i);
   return -1;
-}
-
-int32_t TNetDescribeHandle::AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle*) {
-  if (attribute != OCI_ATTR_PARAM || !Described) return OCI_INVALID_HANDLE;
-  return Give(value, size, static_cast<TNetHandle*>(Described.get()));
 }
 
 // --- The dictionary

@@ -15,7 +15,6 @@ class TNetTypeDescriptor;
 class TNetTypeAttribute : public TNetHandle {
  public:
   using TNetHandle::TNetHandle;
-  int32_t AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
   bool IsNational() const { return Form == SQLCS_NCHAR; }
 
   String Name;
@@ -27,17 +26,11 @@ class TNetTypeAttribute : public TNetHandle {
   uint8_t Form = 0;  // of text and CLOBs: 1 database, 2 national character set
   String TypeSchema, TypeName;
   std::shared_ptr<TNetTypeDescriptor> Type;  // null: a type without a name, or a REF
-
- private:
-  AnsiString FName, FTypeSchema, FTypeName;
 };
 
 class TNetTypeDescriptor : public TNetHandle, public std::enable_shared_from_this<TNetTypeDescriptor> {
  public:
   using TNetHandle::TNetHandle;
-  int32_t AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-  int32_t ParamGet(TNetErrorHandle* error, TNetHandle*& param, uint32_t position) override;  // from 1
-
   bool IsCollection() const { return TypeCode == OCI_TYPECODE_NAMEDCOLLECTION; }
   bool IsXml() const { return TypeCode == OCI_TYPECODE_OPAQUE && Schema == u"SYS" && Name == u"XMLTYPE"; }
   bool IsAnyData() const { return TypeCode == OCI_TYPECODE_OPAQUE && Schema == u"SYS" && Name == u"ANYDATA"; }
@@ -52,20 +45,10 @@ class TNetTypeDescriptor : public TNetHandle, public std::enable_shared_from_thi
   bool Final = true;
   String SupertypeSchema, SupertypeName;
   std::vector<std::unique_ptr<TNetTypeAttribute>> Attributes;  // inherited ones first
-
- private:
-  AnsiString FSchema, FName, FSupertypeSchema, FSupertypeName;
 };
 
 // Reads the dictionary. Null: there is no such type, or the user may not see it. An empty schema is the
 // current one, or PUBLIC's synonym.
 std::shared_ptr<TNetTypeDescriptor> LoadType(TNetSession& session, const String& schema, const String& name);
-
-class TNetDescribeHandle : public TNetHandle {
- public:
-  using TNetHandle::TNetHandle;
-  int32_t AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-  std::shared_ptr<TNetTypeDescriptor> Described;
-};
 
 }  // namespace tervak

@@ -239,7 +239,7 @@ std::span<const uint8_t> TNetBind::Collect(uint32_t row) {
   for (uint8_t piece = OCI_FIRST_PIECE;;) {
     void *buffer = nullptr, *indicator = nullptr;
     uint32_t length = 0;
-    if (FIn(FInContext, this, row, 0, &buffer, &length, &piece, &indicator) != OCI_CONTINUE)
+    if (FIn(FInContext, HandleOf(this), row, 0, &buffer, &length, &piece, &indicator) != OCI_CONTINUE)
       throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
     if (indicator && Marshal::ReadInt16(indicator) == -1) return {};
     const auto* data = static_cast<const uint8_t*>(buffer);
@@ -256,7 +256,8 @@ std::span<uint8_t> TNetBind::NextPiece(uint32_t row, bool first, uint32_t*& leng
   void* buffer = nullptr;
   uint16_t* returnCode = nullptr;
   uint8_t piece = first ? OCI_ONE_PIECE : OCI_NEXT_PIECE;
-  if (FOut(FOutContext, this, row, 0, &buffer, &length, &piece, &indicator, &returnCode) != OCI_CONTINUE)
+  if (FOut(FOutContext, HandleOf(this), row, 0, &buffer, &length, &piece, &indicator, &returnCode) !=
+      OCI_CONTINUE)
     throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
   return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
 }
@@ -296,7 +297,8 @@ std::span<uint8_t> TNetDefine::NextPiece(uint32_t row, bool first, uint32_t*& le
   void* buffer = nullptr;
   uint16_t* returnCode = nullptr;
   uint8_t piece = first ? OCI_ONE_PIECE : OCI_NEXT_PIECE;
-  if (FCallback(FContext, this, row, &buffer, &length, &piece, &indicator, &returnCode) != OCI_CONTINUE)
+  if (FCallback(FContext, HandleOf(this), row, &buffer, &length, &piece, &indicator, &returnCode) !=
+      OCI_CONTINUE)
     throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
   return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
 }

@@ -73,6 +73,7 @@ constexpr uint8_t SQLCS_IMPLICIT = 1, SQLCS_NCHAR = 2;
 constexpr uint8_t OCI_TEMP_BLOB = 1, OCI_TEMP_CLOB = 2;
 constexpr uint16_t OCI_DURATION_SESSION = 10;
 constexpr uint32_t OCI_RESULT_TYPE_SELECT = 1;
+constexpr uint64_t OCI_LOB_TO_END = UINT32_MAX;
 constexpr uint32_t OCI_DYNAMIC_SIZE = 2147483647;  // of a value that callbacks carry
 
 enum TOCIAttribute : uint32_t {

@@ -13,14 +13,15 @@ namespace {
 // A table whose handles are only counted.
 struct TFake {
   static inline int Alive = 0;
-  static inline uint32_t Mode = 0;
+  static inline uint32_t Mode = 0, Charset = 0;
   static inline int32_t ErrorResult = 0, Code = 0;
   static inline const char* ErrorText = "";
 
   TFake() {
-    Api.OCIEnvCreate = [](OCIHandle* env, uint32_t mode, void*, void*, void*, void*, size_t,
-                          void**) -> int32_t {
+    Api.OCIEnvNlsCreate = [](OCIHandle* env, uint32_t mode, void*, void*, void*, void*, size_t, void**,
+                             uint16_t charset, uint16_t) -> int32_t {
       Mode = mode;
+      Charset = charset;
       *env = reinterpret_cast<OCIHandle>(static_cast<uintptr_t>(++Alive));
       return OCI_SUCCESS;
     };
@@ -46,11 +47,12 @@ struct TFake {
 TEST(OracleHome, SharesEnvironmentsOfAKind) {
   TFake fake;
   {
-    TOracleHome home(u"Fake", fake.Api);
+    TOracleHome home(u"Fake", fake.Api, false);
     auto ansi = home.AllocEnvironment(false, false);
     EXPECT_EQ(TFake::Mode, 7u);
     auto wide = home.AllocEnvironment(false, true);
-    EXPECT_EQ(TFake::Mode, 7u | 0x4000 | 0x400000);
+    EXPECT_EQ(TFake::Mode, 7u | 0x400000);
+    EXPECT_EQ(TFake::Charset, 1000u);
     EXPECT_EQ(home.AllocEnvironment(false, false).Get(), ansi.Get());
     EXPECT_NE(wide.Get(), ansi.Get());
     EXPECT_NE(home.AllocEnvironment(true, false).Get(), ansi.Get());

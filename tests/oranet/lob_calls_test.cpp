@@ -26,20 +26,21 @@ class LobCalls : public testing::Test {
     return length;
   }
   uint32_t Write(AnsiView data, uint32_t offset, uint16_t charset) {
-    uint32_t amount = static_cast<uint32_t>(data.size());
-    Client.Check(Client.Api.OCILobWrite(Client.SvcCtx, Client.Error, Lob, &amount, offset, data.data(),
-                                        static_cast<uint32_t>(data.size()), OCI_ONE_PIECE, nullptr, nullptr,
-                                        charset, SQLCS_IMPLICIT));
-    return amount;
+    uint64_t bytes = data.size(), chars = 0;
+    Client.Check(Client.Api.OCILobWrite2(Client.SvcCtx, Client.Error, Lob, &bytes, &chars, offset,
+                                         data.data(), data.size(), OCI_ONE_PIECE, nullptr, nullptr, charset,
+                                         SQLCS_IMPLICIT));
+    return static_cast<uint32_t>(chars);
   }
   AnsiString ReadAll(uint32_t bufferSize, uint16_t charset) {
     AnsiString all;
     std::vector<char> buffer(bufferSize);
     for (int32_t status = OCI_NEED_DATA; status == OCI_NEED_DATA;) {
-      uint32_t amount = 0;
-      status = Client.Check(Client.Api.OCILobRead(Client.SvcCtx, Client.Error, Lob, &amount, 1, buffer.data(),
-                                                  bufferSize, nullptr, nullptr, charset, SQLCS_IMPLICIT));
-      all.append(buffer.data(), amount * (charset == csUtf16 ? 2 : 1));
+      uint64_t bytes = OCI_LOB_TO_END, chars = 0;
+      status = Client.Check(Client.Api.OCILobRead2(Client.SvcCtx, Client.Error, Lob, &bytes, &chars, 1,
+                                                   buffer.data(), bufferSize, OCI_NEXT_PIECE, nullptr,
+                                                   nullptr, charset, SQLCS_IMPLICIT));
+      all.append(buffer.data(), bytes);
     }
     return all;
   }
@@ -75,10 +76,10 @@ TEST_F(LobCalls, TextKeepsItsCharactersInEveryPieceSize) {
       EXPECT_EQ(Write(Wide(Text), 1, csUtf16), units);
     }
   }
-  uint32_t amount = 3;
+  uint64_t bytes = 0, amount = 3;
   char16_t part[10];
-  Client.Check(Client.Api.OCILobRead(Client.SvcCtx, Client.Error, Lob, &amount, 4, part, sizeof part, nullptr,
-                                     nullptr, csUtf16, 1));
+  Client.Check(Client.Api.OCILobRead2(Client.SvcCtx, Client.Error, Lob, &bytes, &amount, 4, part, sizeof part,
+                                      OCI_ONE_PIECE, nullptr, nullptr, csUtf16, 1));
   EXPECT_EQ(String(part, amount), FromUtf8(Text).substr(3, 3));
 
   int32_t temporary = 0;

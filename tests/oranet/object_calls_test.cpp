@@ -1,4 +1,5 @@
-// Types, objects, collections and XMLTYPE by way of the call interface.
+// Types, objects, collections and XMLTYPE with a server.
+#include "oranet/object_calls.h"
 #include "oci_client.h"
 #include "oranet/net_object.h"
 #include "oranet/net_time.h"
@@ -23,14 +24,11 @@ class TObjectCalls : public testing::Test {
   }
   void TearDown() override { Client.Logoff(); }
 
+  TNetSession& Session() { return dynamic_cast<TNetSession&>(*ObjectOf(Client.SvcCtx)); }
   std::unique_ptr<TNetObject> Make(AnsiView schema, AnsiView name) {
-    OCIHandle type = nullptr, instance = nullptr;
-    Client.Check(Client.Api.OCITypeByName(Client.Env, Client.Error, Client.SvcCtx, schema.data(),
-                                          static_cast<uint32_t>(schema.size()), name.data(),
-                                          static_cast<uint32_t>(name.size()), nullptr, 0, 10, 0, &type));
-    Client.Check(Client.Api.OCIObjectNew(Client.Env, Client.Error, Client.SvcCtx, OCI_TYPECODE_OBJECT, type,
-                                         nullptr, 10, 1, &instance));
-    return std::unique_ptr<TNetObject>(dynamic_cast<TNetObject*>(instance));
+    const auto type = Session().GetTypeDescriptor(FromUtf8(schema), FromUtf8(name));
+    if (!type) throw TNetError(4043, u"ORA-04043: object does not exist");
+    return type->CreateInstance();
   }
   // An object as text: null is "-", everything else as its kind reads.
   static std::string Show(TNetObject& object) {
@@ -77,7 +75,7 @@ TEST_F(TObjectCalls, ObjectsComeGoAndComeBack) {
   const std::string friends = "(" + expected + ",-,(8,-,-,-,-,-,-,-,-))";
 
   const auto who = Make("SCOTT", "PERSON_T"), all = Make("SCOTT", "PEOPLE_T");
-  TCells<OCIHandle> whoCell{who.get()}, allCell{all.get()};
+  TCells<OCIHandle> whoCell{HandleOf(who.get())}, allCell{HandleOf(all.get())};
   int16_t nulls[2] = {};
   const auto select = [&](int id) {
     TOciStatement query(Client, "select who, friends from people where id = " + std::to_string(id));
@@ -110,56 +108,36 @@ TEST_F(TObjectCalls, ObjectsComeGoAndComeBack) {
 
 TEST_F(TObjectCalls, XmlInTheRowAndInALob) {
   const auto value = Make("SYS", "XMLTYPE");
-  TCells<OCIHandle> cell{value.get()};
+  TCells<OCIHandle> cell{HandleOf(value.get())};
   for (const size_t length : {10, 20000}) {
     const std::string text = "<a>€" + std::string(length, 'x') + "</a>";
-    TNetString source(Client.Env);
-    source.SetText(FromUtf8(text));
-    OCIHandle made = nullptr;
-    Client.Check(Client.Api.OCIXMLTypeCreateFromSrc(Client.SvcCtx, Client.Error, 10, 1, &source, 0, &made));
-    TCells<OCIHandle> madeCell{made};
+    const auto made = MakeXml(Session(), FromUtf8(text));
+    TCells<OCIHandle> madeCell{HandleOf(made.get())};
     TOciStatement insert(Client,
                          "insert into people (id, doc) values (" + std::to_string(length) + ", :doc)");
     insert.Bind("doc", madeCell, otNamedObject);
     insert.Execute();
-    Client.Api.OCIObjectFree(Client.Env, Client.Error, made, 0);
 
     TOciStatement query(Client, "select doc from people where id = " + std::to_string(length));
     int16_t isNull = 0;
     query.Define(1, cell, otNamedObject, &isNull);
     query.Query();
     query.Fetch(1);
-    TNetXmlStream stream(Client.Env);
-    Client.Check(Client.Api.OCIPStreamFromXMLType(Client.Error, &stream, value.get(), 0));
-    std::string read;
-    char buffer[4096];
-    for (uint64_t count; count = sizeof buffer,
-                         Client.Check(Client.Api.OCIPStreamRead(Client.Error, &stream, buffer, &count, 0)),
-                         count;)
-      read.append(buffer, count);
-    EXPECT_EQ(read, text);
+    EXPECT_EQ(ToUtf8(dynamic_cast<TNetOpaqueInstance&>(*value).GetXmlText()), text);
   }
-  TNetString wrong(Client.Env);
-  wrong.SetText(u"no xml");
-  OCIHandle made = nullptr;
-  EXPECT_EQ(Client.Api.OCIXMLTypeCreateFromSrc(Client.SvcCtx, Client.Error, 10, 1, &wrong, 0, &made),
-            OCI_ERROR);
-  EXPECT_EQ(made, nullptr);
+  EXPECT_THROW(MakeXml(Session(), StringView(u"no xml")), TNetError);
 }
 
 TEST_F(TObjectCalls, CollectionsGrowUpToTheirLimit) {
   const auto words = Make("SCOTT", "WORDS_T");
-  TNetString text(Client.Env);
-  text.SetText(u"word");
-  const int16_t notNull = 0;
-  const auto append = [&](const void* value) {
-    return Client.Api.OCICollAppend(Client.Env, Client.Error, value, &notNull, words.get());
-  };
-  EXPECT_EQ(append(static_cast<TNetHandle*>(&text)), OCI_SUCCESS);
-  EXPECT_EQ(append(nullptr), OCI_SUCCESS);
-  EXPECT_EQ(append(static_cast<TNetHandle*>(&text)), OCI_SUCCESS);
-  EXPECT_EQ(append(nullptr), OCI_ERROR);
-  EXPECT_EQ(Client.Api.OCICollTrim(Client.Env, Client.Error, 4, words.get()), OCI_ERROR);
+  auto& collection = dynamic_cast<TNetCollection&>(*words);
+  for (const char16_t* word : {u"word", u"", u"word"}) {
+    TNetSlot* const slot = collection.AppendElement();
+    ASSERT_NE(slot, nullptr);
+    slot->As<TNetString>()->SetText(word);
+    slot->SetNull(!*word);
+  }
+  EXPECT_EQ(collection.AppendElement(), nullptr);
   words->Indicator = 0;
   EXPECT_EQ(Show(*words), "(word,-,word)");
 }

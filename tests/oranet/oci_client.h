@@ -19,8 +19,9 @@ struct TOciError : std::runtime_error {
 
 class TOciClient {
  public:
-  explicit TOciClient(uint32_t mode = OCI_DEFAULT) : FUtf16(mode & OCI_UTF16) {
-    Api.OCIEnvCreate(&Env, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+  explicit TOciClient(bool utf16 = false) : FUtf16(utf16) {
+    const uint16_t charset = utf16 ? csUtf16 : csUtf8;
+    Api.OCIEnvNlsCreate(&Env, OCI_DEFAULT, nullptr, nullptr, nullptr, nullptr, 0, nullptr, charset, charset);
     Error = Alloc(OCI_HTYPE_ERROR);
     SvcCtx = Alloc(OCI_HTYPE_SVCCTX);
     Server = Alloc(OCI_HTYPE_SERVER);
@@ -55,27 +56,27 @@ class TOciClient {
 
   void Set(OCIHandle handle, uint32_t attribute, AnsiView utf8) {
     const AnsiString text = Text(utf8);
-    Check(Api.OCIAttrSet1(handle, 0, text.data(), static_cast<uint32_t>(text.size()), attribute, Error));
+    Check(Api.OCIAttrSet(handle, 0, text.data(), static_cast<uint32_t>(text.size()), attribute, Error));
   }
   void Set(OCIHandle handle, uint32_t attribute, uint32_t value) {
-    Check(Api.OCIAttrSet2(handle, 0, &value, 0, attribute, Error));
+    Check(Api.OCIAttrSet(handle, 0, &value, 0, attribute, Error));
   }
   uint32_t Get(OCIHandle handle, uint32_t attribute) {
     uint32_t value = 0;
-    Check(Api.OCIAttrGet2(handle, 0, &value, nullptr, attribute, Error));
+    Check(Api.OCIAttrGet(handle, 0, &value, nullptr, attribute, Error));
     return value;
   }
   AnsiString GetText(OCIHandle handle, uint32_t attribute) {
     const char* text = nullptr;
     uint32_t size = 0;
-    Check(Api.OCIAttrGet1(handle, 0, &text, &size, attribute, Error));
+    Check(Api.OCIAttrGet(handle, 0, &text, &size, attribute, Error));
     return ToUtf8(NetTextToString(FUtf16, text, size));
   }
 
   void Logon(AnsiView address, AnsiView user = "scott", AnsiView password = "tiger", uint32_t mode = 0) {
     const AnsiString text = Text(address);
     Check(Api.OCIServerAttach(Server, Error, text.data(), static_cast<int32_t>(text.size()), 0));
-    Api.OCIAttrSet1(SvcCtx, 0, Server, 0, OCI_ATTR_SERVER, Error);
+    Api.OCIAttrSet(SvcCtx, 0, Server, 0, OCI_ATTR_SERVER, Error);
     Set(SvcCtx, OCI_ATTR_CONNECT_TIMEOUT, 10);
     Set(Session, OCI_ATTR_USERNAME, user);
     Set(Session, OCI_ATTR_PASSWORD, password);
@@ -136,8 +137,10 @@ class TOciStatement {
 
   void Prepare(AnsiView sql) {
     const AnsiString text = Client.Text(sql);
-    Client.Check(Client.Api.OCIStmtPrepare3(Client.SvcCtx, Stmt, Client.Error, text.data(),
-                                            static_cast<uint32_t>(text.size()), OCI_NTV_SYNTAX, 0));
+    Client.Api.OCIHandleFree(Stmt, OCI_HTYPE_STMT);
+    Client.Check(Client.Api.OCIStmtPrepare2(Client.SvcCtx, &Stmt, Client.Error, text.data(),
+                                            static_cast<uint32_t>(text.size()), nullptr, 0, OCI_NTV_SYNTAX,
+                                            0));
   }
 
   OCIHandle Bind(AnsiView name, void* value, uint32_t size, uint16_t type, int16_t* indicators = nullptr,
@@ -180,7 +183,7 @@ class TOciStatement {
   }
   void Query() { Execute(0); }
   int32_t Fetch(uint32_t rows) {
-    return Client.Check(Client.Api.OCIStmtFetch(Stmt, Client.Error, rows, OCI_FETCH_NEXT, 0));
+    return Client.Check(Client.Api.OCIStmtFetch2(Stmt, Client.Error, rows, OCI_FETCH_NEXT, 0, 0));
   }
   uint32_t Get(uint32_t attribute) { return Client.Get(Stmt, attribute); }
   uint32_t Rows() { return Get(OCI_ATTR_ROW_COUNT); }

@@ -23,13 +23,13 @@ TEST(SessionCalls, LogOnWithEveryVerifierAndReadTheVersion) {
     StandInServer::Options options;
     options.verifier = verifier;
     StandInServer server(options);
-    for (uint32_t mode : {uint32_t{OCI_DEFAULT}, uint32_t{OCI_UTF16}}) {
-      TOciClient client(mode);
+    for (const bool utf16 : {false, true}) {
+      TOciClient client(utf16);
       client.Logon(server.Address());
       char banner[510];
       client.Check(
           client.Api.OCIServerVersion(client.SvcCtx, client.Error, banner, sizeof banner, OCI_HTYPE_SVCCTX));
-      const String text = NetTextToString(mode, banner, mode ? 300 : std::strlen(banner));
+      const String text = NetTextToString(utf16, banner, utf16 ? 300 : std::strlen(banner));
       EXPECT_NE(text.find(u"23.26.1.2.0 "), String::npos) << ToUtf8(text);
       client.Logoff();
       EXPECT_EQ(CodeOf([&] { client.Commit(); }), 3114);
@@ -71,23 +71,6 @@ TEST(SessionCalls, SayWhyALogonFails) {
   const std::string address = server.Address();
   server.Stop();
   EXPECT_NE(CodeOf([&] { client.Logon(address); }, "NET: "), 0);
-}
-
-TEST(SessionCalls, ChangeThePassword) {
-  StandInServer server;
-  TOciClient client;
-  auto change = [&](AnsiView from, AnsiView to) {
-    client.Check(client.Api.OCIPasswordChange(client.SvcCtx, client.Error, "scott", 5, from.data(),
-                                              static_cast<uint32_t>(from.size()), to.data(),
-                                              static_cast<uint32_t>(to.size()), 0));
-  };
-  client.Logon(server.Address());
-  change("tiger", "lion");
-  client.Logoff();
-  EXPECT_EQ(CodeOf([&] { client.Logon(server.Address()); }), 1017);
-  change("lion", "tiger");  // logs on, too
-  client.Commit();
-  client.Logon(server.Address());
 }
 
 TEST(SessionCalls, BreakEndsTheRunningCallOnly) {

@@ -2,6 +2,8 @@
 #include <cmath>
 
 #include "oci_client.h"
+#include "oranet/net_time.h"
+#include "oratypes/number.h"
 #include "server/server.h"
 
 namespace tervak {
@@ -112,9 +114,8 @@ TEST_F(StatementCalls, CarryEveryScalarType) {
   Run("create table scalars (n number, t varchar2(100), c char(5), d date, r raw(10), s timestamp, "
       "z timestamp with time zone, ym interval year to month, ds interval day to second)");
   TOciStatement insert(Client, "insert into scalars values (:n, :t, :c, :d, :r, :s, :z, :ym, :ds)");
-  uint8_t number[22];
-  Client.Api.OCINumberFromText(Client.Error, "-12345678901234567890.125", 25, nullptr, 0, nullptr, 0, number);
-  insert.Bind("n", number, 22, otVarNum);
+  TOCINumberValue number = TOCINumber::Parse(u"-12345678901234567890.125");
+  insert.Bind("n", &number, sizeof number, otVarNum);
   TTexts text{"Größe 'x'"}, chars{"ab"}, raw{AnsiView("\0\1\xFF", 3)};
   insert.Bind("t", text);
   insert.Bind("c", chars, otChar);
@@ -122,47 +123,44 @@ TEST_F(StatementCalls, CarryEveryScalarType) {
   uint8_t date[7] = {120, 124, 2, 29, 24, 60, 60};
   insert.Bind("d", date, 7, otDate);
 
-  OCIHandle handles[] = {Client.Alloc(OCI_DTYPE_TIMESTAMP), Client.Alloc(OCI_DTYPE_TIMESTAMP_TZ),
-                         Client.Alloc(OCI_DTYPE_INTERVAL_YM), Client.Alloc(OCI_DTYPE_INTERVAL_DS)};
-  const auto& api = Client.Api;
-  api.OCIDateTimeConstruct(Client.Env, Client.Error, handles[0], 1999, 12, 31, 23, 59, 58, 123456000, nullptr,
-                           0);
-  api.OCIDateTimeConstruct(Client.Env, Client.Error, handles[1], 2024, 7, 1, 8, 30, 0, 0, "-03:30", 6);
-  api.OCIIntervalSetYearMonth(Client.Env, Client.Error, -3, -4, handles[2]);
-  api.OCIIntervalSetDaySecond(Client.Env, Client.Error, 5, 6, 7, 8, 900000000, handles[3]);
+  struct TTimes {
+    TNetDateTime Stamp{nullptr, dtypeTimestamp}, Zoned{nullptr, dtypeTimestampTZ};
+    TNetIntervalOf<TOCIIntervalYM> Months{nullptr};
+    TNetIntervalOf<TOCIIntervalDS> Days{nullptr};
+    OCIHandle Handles[4] = {HandleOf(&Stamp), HandleOf(&Zoned), HandleOf(&Months), HandleOf(&Days)};
+  } times, back;
+  times.Stamp.Value.Construct(1999, 12, 31, 23, 59, 58, 123456000);
+  times.Zoned.Value.Construct(2024, 7, 1, 8, 30, 0, 0, -210);
+  times.Months.Value().SetYearMonth(-3, -4);
+  times.Days.Value().SetDaySecond(5, 6, 7, 8, 900000000);
   const uint16_t types[] = {otTimestampDescriptor, otTimestampTZDescriptor, otIntervalYMDescriptor,
                             otIntervalDSDescriptor};
   const char* const names[] = {"s", "z", "ym", "ds"};
-  for (int i = 0; i < 4; ++i) insert.Bind(names[i], &handles[i], sizeof(OCIHandle), types[i]);
+  for (int i = 0; i < 4; ++i) insert.Bind(names[i], &times.Handles[i], sizeof(OCIHandle), types[i]);
   insert.Execute();
 
   TOciStatement query(Client, "select n, t, c, d, r, s, z, ym, ds from scalars");
   query.Query();
-  uint8_t numberBack[22], dateBack[7];
+  TOCINumberValue numberBack;
+  uint8_t dateBack[7];
   TTexts textBack(1, 100), charsBack(1, 20), rawBack(1, 10);
-  query.Define(1, numberBack, 22, otVarNum);
+  query.Define(1, &numberBack, sizeof numberBack, otVarNum);
   query.Define(2, textBack);
   query.Define(3, charsBack, otChar);
   query.Define(4, dateBack, 7, otDate);
   query.Define(5, rawBack, otRaw);
-  OCIHandle back[] = {Client.Alloc(OCI_DTYPE_TIMESTAMP), Client.Alloc(OCI_DTYPE_TIMESTAMP_TZ),
-                      Client.Alloc(OCI_DTYPE_INTERVAL_YM), Client.Alloc(OCI_DTYPE_INTERVAL_DS)};
-  for (uint32_t i = 0; i < 4; ++i) query.Define(6 + i, &back[i], sizeof(OCIHandle), types[i]);
+  for (uint32_t i = 0; i < 4; ++i) query.Define(6 + i, &back.Handles[i], sizeof(OCIHandle), types[i]);
   query.Fetch(1);
   ASSERT_EQ(query.Rows(), 1u);
-  EXPECT_EQ(std::memcmp(number, numberBack, number[0] + 1u), 0);
+  EXPECT_EQ(TOCINumber::ToString(numberBack.Bytes()), u"-12345678901234567890.125");
   EXPECT_EQ(std::memcmp(date, dateBack, 7), 0);
   EXPECT_EQ(textBack.At(0), "Größe 'x'");
   EXPECT_EQ(charsBack.At(0), "ab   ");
   EXPECT_EQ(rawBack.At(0), AnsiString("\0\1\xFF", 3));
-  int32_t order = 1;
-  for (int i = 0; i < 4; ++i) {
-    (i < 2 ? api.OCIDateTimeCompare : api.OCIIntervalCompare)(Client.Env, Client.Error, handles[i], back[i],
-                                                              &order);
-    EXPECT_EQ(order, 0) << names[i];
-  }
-  for (OCIHandle handle : handles) api.OCIDescriptorFree(handle, 0);
-  for (OCIHandle handle : back) api.OCIDescriptorFree(handle, 0);
+  EXPECT_EQ(back.Stamp.Value.Compare(times.Stamp.Value), 0);
+  EXPECT_EQ(back.Zoned.Value.Compare(times.Zoned.Value), 0);
+  EXPECT_EQ(back.Months.Value().Compare(times.Months.Value()), 0);
+  EXPECT_EQ(back.Days.Value().Compare(times.Days.Value()), 0);
 }
 
 TEST_F(StatementCalls, TimesComeAsTextInTheSessionsFormats) {
@@ -223,7 +221,7 @@ TEST_F(StatementCalls, ArraysTellWhichRowsFail) {
     OCIHandle error = nullptr;
     ASSERT_EQ(Client.Api.OCIParamGet(Client.Error, OCI_HTYPE_ERROR, Client.Error, &error, i), OCI_SUCCESS);
     EXPECT_EQ(Client.Get(error, OCI_ATTR_DML_ROW_OFFSET), i ? 5u : 3u);
-    EXPECT_EQ(static_cast<TNetErrorHandle*>(error)->Code(), 1);
+    EXPECT_EQ(dynamic_cast<TNetErrorHandle&>(*ObjectOf(error)).Code(), 1);
   }
   EXPECT_EQ(All("select id, t from arrays order by id"), "1|b\n2|c\n3|e\n4|g");
   Client.Rollback();
@@ -249,8 +247,7 @@ TEST_F(StatementCalls, ReturnValuesAndRowid) {
   TOciStatement update(Client, "update returned set t = t where id = 7");
   update.Execute();
   OCIHandle rowid = Client.Alloc(OCI_DTYPE_ROWID);
-  ASSERT_EQ(Client.Api.OCIAttrGet1(update.Stmt, 4, rowid, nullptr, OCI_ATTR_ROWID, Client.Error),
-            OCI_SUCCESS);
+  ASSERT_EQ(Client.Api.OCIAttrGet(update.Stmt, 4, rowid, nullptr, OCI_ATTR_ROWID, Client.Error), OCI_SUCCESS);
   char text[100];
   uint16_t size = sizeof text;
   Client.Api.OCIRowidToChar(rowid, text, &size, Client.Error);
@@ -367,9 +364,9 @@ TEST_F(StatementCalls, CursorsComeFromBlocksAndAsImplicitResults) {
   EXPECT_EQ(type, OCI_RESULT_TYPE_SELECT);
   Client.Check(Client.Api.OCIDefineByPos(stmt, &define, Client.Error, 1, names.Data.data(), 20, otVarchar,
                                          nullptr, names.Lengths.data(), nullptr, 0));
-  Client.Check(Client.Api.OCIStmtFetch(stmt, Client.Error, 10, OCI_FETCH_NEXT, 0));
+  Client.Check(Client.Api.OCIStmtFetch2(stmt, Client.Error, 10, OCI_FETCH_NEXT, 0, 0));
   EXPECT_EQ(names.At(0), "NEW YORK");
-  EXPECT_THROW(Client.Api.OCIStmtGetNextResult(implicit.Stmt, Client.Error, &stmt, &type, 1), EListError);
+  EXPECT_EQ(Client.Api.OCIStmtGetNextResult(implicit.Stmt, Client.Error, &stmt, &type, 0), OCI_NO_DATA);
 }
 
 TEST_F(StatementCalls, TablesGoInAndOut) {
