@@ -52,11 +52,13 @@ static constexpr TOptionRow<O> Stored[] = {
     {prStatementCache, &O::StatementCache},
     {prStatementCacheSize, &O::StatementCacheSize},
     {prUnicodeAsNational, &O::UnicodeAsNational},
+    {prInternalName, &O::InternalName},
     {prDirect, &O::Direct},
     {prCharset, &O::Charset},
     {prCharLength, &O::CharLength},
     // These have an effect when they are set, and are read here.
     {prHomeName, &O::HomeName},
+    {prSubscriptionPort, &O::SubscriptionPort},
     {prSchema, &O::Schema},
     {prClientIdentifier, &O::ClientIdentifier},
     {prOptimizerMode, &O::OptimizerMode},
@@ -123,9 +125,14 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
     case prSSLServerCertDN:
       FSSLOptions.ServerCertDN = value.ToString();
       return true;
-    case prInternalName:  // from here on: of client libraries
-    case prDisconnectMode:
     case prSubscriptionPort:
+      if (value.ToInt32() != FOptions.SubscriptionPort) Disconnect();
+      FOptions.SubscriptionPort = value.ToInt32();
+      return true;
+    case prStatementCacheSize:
+      Change(FOptions.StatementCacheSize, value.ToInt32(), [&] { SendStatementCacheSize(); });
+      return true;
+    case prDisconnectMode:  // of values that a client library keeps; object types are none of them
     case prUseOCI7:
       return true;
   }

@@ -96,19 +96,28 @@ static int StmtCodeOf(uint32_t type) {
 void TOCICommand::Prepare() {
   CheckSession();
   if (GetCursorState() != csInactive) return;
-  if (FOptions.StatementCache && Connection().Options().StatementCache)
-    throw Exception(u"Statement cache is not supported in Direct mode");
-  if (ChangeNotification) throw Exception(u"Change notification is not supported in Direct mode");
-
   FSvcCtx = Connection().SvcCtx();
+  const bool isDirect = FSvcCtx->Home().IsDirect();
+  if (isDirect && FOptions.StatementCache && Connection().Options().StatementCache)
+    throw Exception(u"Statement cache is not supported in Direct mode");
+  if (isDirect && ChangeNotification) throw Exception(u"Change notification is not supported in Direct mode");
+
   FRowsProcessed = FErrorOffset = 0;
   for (int i = 0; i < Params.Count(); ++i) Param(i).BindHandle = nullptr;
   try {
     FCursorRef->Attach(FSvcCtx);
     String sql = NormalizeLineBreaks(TrimRight(FinalSQL));
     if (sql.empty()) sql.assign(1, u' ');
-    Check(FCursorRef->Prepare(sql));
-    FSQLType = FLastSQLType = StmtCodeOf(GetAttr(OCI_ATTR_STMT_TYPE));
+    const auto prepare = [&] {
+      Check(FCursorRef->Prepare(sql));
+      FSQLType = FLastSQLType = StmtCodeOf(GetAttr(OCI_ATTR_STMT_TYPE));
+    };
+    prepare();
+    if (!isDirect && sql.ends_with(u';') && FSQLType != scUnknown && FSQLType != scBlock &&
+        FSQLType != scSelect) {
+      sql.back() = u' ';
+      prepare();
+    }
   } catch (...) {
     FCursorRef->FreeCursor();
     FSvcCtx = nullptr;

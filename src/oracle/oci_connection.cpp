@@ -54,7 +54,7 @@ TOracleHome& TOCIConnection::GetHome() const {
 void TOCIConnection::Connect(const String& connectString) {
   if (FConnected) return;
   try {
-    BeginSession();
+    BeginSession(connectString);
     FConnected = true;
     SetUpSession();
     TCRConnection::Connect(connectString);
@@ -74,53 +74,99 @@ static uint32_t SessionMode(int connectMode) {
   return modes[connectMode];
 }
 
-void TOCIConnection::BeginSession() {
+static void SetText(TOCISvcCtx& svcCtx, OCIHandle handle, uint32_t type, uint32_t attribute,
+                    const String& value) {
+  const StringToOCIText text(value, svcCtx.UnicodeEnv());
+  CallServer(svcCtx, [&] {
+    return svcCtx.OCI8().OCIAttrSet(handle, type, text.Ptr(), text.Size(), attribute, svcCtx.hOCIError());
+  }).Check();
+}
+
+static void SetObject(TOCISvcCtx& svcCtx, OCIHandle handle, uint32_t type, uint32_t attribute,
+                      const void* object) {
+  CallServer(svcCtx, [&] {
+    return svcCtx.OCI8().OCIAttrSet(handle, type, object, 0, attribute, svcCtx.hOCIError());
+  }).Check();
+}
+
+Ref<TOCIEnvironment> TOCIConnection::GetEnvironment() const {
+  return GetHome().AllocEnvironment(FUnicodeEnvironment, FOptions.Direct ? 0 : FOptions.SubscriptionPort);
+}
+
+void TOCIConnection::BeginSession(const String& poolName) {
   ReleaseSession();
-  const Ref<TOCIEnvironment> environment = GetHome().AllocEnvironment(false, FUnicodeEnvironment);
+  const Ref<TOCIEnvironment> environment = GetEnvironment();
   if (FUnicodeEnvironment && !FOptions.UseUnicode)
     throw Exception(u"UseUnicode option must be set to True for Unicode OCI environment");
   ChangeSvcCtx(NewShared<TOCISvcCtx>(environment, FOptions.UseUnicode));
-  FSvcCtx->AllocSvcCtxHandle();
-
-  const TOCI8API& api = FSvcCtx->OCI8();
-  const OCIHandle svcCtx = FSvcCtx->hOCISvcCtx(), error = FSvcCtx->hOCIError();
-  const auto call = [&](auto&& function) { Check(CallServer(*FSvcCtx, function)); };
-  const auto setText = [&](OCIHandle handle, uint32_t type, uint32_t attribute, const String& value) {
-    const StringToOCIText text(value, FUnicodeEnvironment);
-    call([&] { return api.OCIAttrSet(handle, type, text.Ptr(), text.Size(), attribute, error); });
+  const auto alloc = [&](OCIHandle& handle, uint32_t type) {
+    Check(CallServer(*FSvcCtx, [&] {
+      return FSvcCtx->OCI8().OCIHandleAlloc(FSvcCtx->hOCIEnv(), &handle, type, 0, nullptr);
+    }));
   };
+  alloc(FhSession, OCI_HTYPE_SESSION);
+  if (!poolName.empty()) return TakePooledSession(poolName);
+  FSvcCtx->AllocSvcCtxHandle();
+  if (!ProxyConnection) {
+    alloc(FhServer, OCI_HTYPE_SERVER);
+    AttachServer();
+  }
+  const OCIHandle svcCtx = FSvcCtx->hOCISvcCtx();
+  SetObject(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_SERVER,
+            ProxyConnection ? ProxyConnection->FhServer : FhServer);
+  if (!FOptions.ClientIdentifier.empty())
+    SetText(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_CLIENT_IDENTIFIER, FOptions.ClientIdentifier);
+  const uint32_t credentials = SetCredentials();
+  uint32_t mode = SessionMode(FOptions.ConnectMode);
+  if (FOptions.Direct)
+    SetTransport();
+  else if (FOptions.StatementCache)
+    mode |= OCI_STMT_CACHE;
+  Check(CallServer(*FSvcCtx, [&] {
+    return FSvcCtx->OCI8().OCISessionBegin(svcCtx, FSvcCtx->hOCIError(), FhSession, credentials, mode);
+  }));
+  SetObject(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_SESSION, FhSession);
+  SendStatementCacheSize();
+}
+
+void TOCIConnection::AttachServer() {
+  const StringToOCIText server(FServer, FUnicodeEnvironment);
+  Check(CallServer(*FSvcCtx, [&] {
+    return FSvcCtx->OCI8().OCIServerAttach(FhServer, FSvcCtx->hOCIError(), server.Ptr(),
+                                           static_cast<int32_t>(server.Size()), OCI_DEFAULT);
+  }));
+  if (FOptions.Direct) return;
+  if (!FOptions.InternalName.empty())
+    SetText(*FSvcCtx, FhServer, OCI_HTYPE_SERVER, OCI_ATTR_INTERNAL_NAME, FOptions.InternalName);
+  FFailover = {FailoverCallback, this};
+  SetObject(*FSvcCtx, FhServer, OCI_HTYPE_SERVER, OCI_ATTR_FOCBK, &FFailover);
+}
+
+uint32_t TOCIConnection::SetCredentials() {
+  if (FUsername.empty() && !ProxyConnection) return OCI_CRED_EXT;
+  SetText(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_USERNAME, FUsername);
+  if (!ProxyConnection || !FPassword.empty())
+    SetText(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PASSWORD, FPassword);
+  if (!ProxyConnection) return OCI_CRED_RDBMS;
+  SetObject(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PROXY_CREDENTIALS, ProxyConnection->FhSession);
+  return OCI_CRED_PROXY;
+}
+
+// What only the network client has to be told: a client library has its own files for it.
+void TOCIConnection::SetTransport() {
+  const OCIHandle svcCtx = FSvcCtx->hOCISvcCtx();
   const auto setNumber = [&](uint32_t attribute, int value) {
     const auto number = static_cast<uint32_t>(value);
-    call([&] { return api.OCIAttrSet(svcCtx, OCI_HTYPE_SVCCTX, &number, 0, attribute, error); });
+    SetObject(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, attribute, &number);
   };
   const auto setObject = [&](uint32_t attribute, const void* object) {
-    call([&] { return api.OCIAttrSet(svcCtx, OCI_HTYPE_SVCCTX, object, 0, attribute, error); });
+    SetObject(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, attribute, object);
   };
-
-  call([&] { return api.OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhServer, OCI_HTYPE_SERVER, 0, nullptr); });
-  call([&] { return api.OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhSession, OCI_HTYPE_SESSION, 0, nullptr); });
-  if (!FOptions.ClientIdentifier.empty())
-    setText(FhSession, OCI_HTYPE_SESSION, OCI_ATTR_CLIENT_IDENTIFIER, FOptions.ClientIdentifier);
-  {
-    const StringToOCIText server(FServer, FUnicodeEnvironment);
-    call([&] {
-      return api.OCIServerAttach(FhServer, error, server.Ptr(), static_cast<int32_t>(server.Size()), 0);
-    });
-  }
-  setObject(OCI_ATTR_SERVER, FhServer);
-
-  uint32_t credentials = OCI_CRED_EXT;
-  if (!FUsername.empty()) {
-    credentials = OCI_CRED_RDBMS;
-    setText(FhSession, OCI_HTYPE_SESSION, OCI_ATTR_USERNAME, FUsername);
-    setText(FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PASSWORD, FPassword);
-  }
-
   setNumber(OCI_ATTR_CONNECT_TIMEOUT, FOptions.ConnectionTimeout);
   if (FOptions.UseUnicode)
     setNumber(OCI_ATTR_CHARSET_ID, 1000);
   else if (!FOptions.Charset.empty())
-    setText(svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_CHARSET_NAME, FOptions.Charset);
+    SetText(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_CHARSET_NAME, FOptions.Charset);
   setNumber(OCI_ATTR_IP_VERSION, FOptions.IPVersion);
   setObject(OCI_ATTR_IO_HANDLER, IOHandler);
   setObject(OCI_ATTR_HTTP_OPTIONS, &FHttpOptions);
@@ -128,11 +174,44 @@ void TOCIConnection::BeginSession() {
   for (String* file : {&FSSLOptions.Key, &FSSLOptions.Cert, &FSSLOptions.CA})
     std::ranges::replace(*file, u'\\', u'/');
   setObject(OCI_ATTR_SSL_OPTIONS, &FSSLOptions);
+}
 
-  call([&] {
-    return api.OCISessionBegin(svcCtx, error, FhSession, credentials, SessionMode(FOptions.ConnectMode));
+void TOCIConnection::SendStatementCacheSize() {
+  if (!FSvcCtx || FOptions.Direct || !FOptions.StatementCache) return;
+  const auto size = static_cast<uint32_t>(FOptions.StatementCacheSize);
+  SetObject(*FSvcCtx, FSvcCtx->hOCISvcCtx(), OCI_HTYPE_SVCCTX, OCI_ATTR_STMTCACHESIZE, &size);
+}
+
+// --- A client library's own ways
+
+void TOCIConnection::TakePooledSession(const String& poolName) {
+  SetCredentials();
+  const StringToOCIText pool(poolName, FUnicodeEnvironment);
+  OCIHandle svcCtx = nullptr;
+  void* tag = nullptr;
+  uint32_t tagLength = 0;
+  int32_t found = 0;
+  Check(CallServer(*FSvcCtx, [&] {
+    return FSvcCtx->OCI8().OCISessionGet(FSvcCtx->hOCIEnv(), FSvcCtx->hOCIError(), &svcCtx, FhSession,
+                                         pool.Ptr(), pool.Size(), nullptr, 0, &tag, &tagLength, &found,
+                                         OCI_SESSGET_SPOOL);
+  }));
+  FSvcCtx->AdoptSvcCtxHandle(svcCtx);
+  FIsPooledSession = true;
+}
+
+// On the thread of the call that met the loss, inside of that call.
+int32_t TOCIConnection::FailoverCallback(void*, void*, void* context, uint32_t type,
+                                         uint32_t event) noexcept {
+  auto& self = *static_cast<TOCIConnection*>(context);
+  bool retry = false;
+  Quietly([&] {
+    if (event == OCI_FO_END)
+      for (int i = nlsDateLanguage; i <= nlsTimeStampTZFormat; ++i)
+        if (self.FNlsParams[i].IsUserDefined) self.SendNlsParam(static_cast<TNlsParamType>(i));
+    if (self.OnFailover) self.OnFailover(event, type, retry);
   });
-  setObject(OCI_ATTR_SESSION, FhSession);
+  return retry ? OCI_FO_RETRY : OCI_SUCCESS;
 }
 
 Ref<TOCISvcCtx> TOCIConnection::ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept {
@@ -141,10 +220,17 @@ Ref<TOCISvcCtx> TOCIConnection::ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept {
 }
 
 void TOCIConnection::ReleaseSession() noexcept {
+  const bool isPooled = std::exchange(FIsPooledSession, false);
   if (const Ref<TOCISvcCtx> svcCtx = ChangeSvcCtx(nullptr)) {
     TLock lock(svcCtx->CallLock());
     if (FOwnsSession) ObjectTypes().ClearTypes(*svcCtx);
-    if (FOwnsSession) svcCtx->FreeSvcCtxHandle();  // closes the connection when that is still open
+    if (isPooled) {
+      const OCIHandle handle = svcCtx->DetachSvcCtxHandle();
+      Quietly(
+          [&] { svcCtx->OCI8().OCISessionRelease(handle, svcCtx->hOCIError(), nullptr, 0, OCI_DEFAULT); });
+    } else if (FOwnsSession) {
+      svcCtx->FreeSvcCtxHandle();  // closes the connection when that is still open
+    }
     Quietly([&] {
       if (FhSession) svcCtx->OCI8().OCIHandleFree(FhSession, OCI_HTYPE_SESSION);
       if (FhServer) svcCtx->OCI8().OCIHandleFree(FhServer, OCI_HTYPE_SERVER);
@@ -156,12 +242,12 @@ void TOCIConnection::ReleaseSession() noexcept {
 
 void TOCIConnection::Disconnect() {
   if (!std::exchange(FConnected, false)) return;
-  if (FSvcCtx && FOwnsSession && FSvcCtx->hOCISvcCtx()) {
+  if (FSvcCtx && FOwnsSession && !FIsPooledSession && FSvcCtx->hOCISvcCtx()) {
     Quietly([&] {  // a server that is gone needs no farewell
       TLock lock(FSvcCtx->CallLock());
       const TOCI8API& api = FSvcCtx->OCI8();
       api.OCISessionEnd(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), FhSession, OCI_DEFAULT);
-      api.OCIServerDetach(FhServer, FSvcCtx->hOCIError(), OCI_DEFAULT);
+      if (FhServer) api.OCIServerDetach(FhServer, FSvcCtx->hOCIError(), OCI_DEFAULT);
     });
   }
   ReleaseSession();
@@ -247,14 +333,26 @@ void TOCIConnection::StopThread(Own<TExecThread>& thread) {
   thread.reset();
 }
 
-void TOCIConnection::Ping() { ExecuteSQL(u"Begin Null; End;"); }
+void TOCIConnection::Ping() {
+  CheckConnected();
+  if (FSvcCtx->Home().IsDirect()) {
+    ExecuteSQL(u"Begin Null; End;");
+    return;
+  }
+  Check(CallWithTimeout(*FSvcCtx, 0, [&] {
+    return FSvcCtx->OCI8().OCIPing(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), OCI_DEFAULT);
+  }));
+}
 
 bool TOCIConnection::CheckIsValid() {
   if (!IsValid) return false;
   IsValid = false;
   Quietly([&] {
     if (!FSvcCtx) return;
-    GetInternalTransaction().Commit();
+    if (FSvcCtx->Home().IsDirect())
+      GetInternalTransaction().Commit();
+    else
+      Ping();
     IsValid = true;
   });
   return IsValid;

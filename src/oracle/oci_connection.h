@@ -46,8 +46,10 @@ struct TOCIOptions {
   bool EnableIntegers = true, EnableLargeint = false, EnableNumbers = false;
   bool EnableWideOraClob = true;  // with UseUnicode CLOBs are read as UTF-16
   int ConnectionTimeout = 0;      // seconds
-  bool StatementCache = false;
+  bool StatementCache = false;    // of a client library, as the size, the name and the port
   int StatementCacheSize = 20;
+  String InternalName;       // how the server calls this client in a distributed transaction
+  int SubscriptionPort = 0;  // where notifications arrive; 0: the library chooses
   String HomeName;
   bool Direct = false;
   int IPVersion = 0;  // TIPVersion
@@ -79,15 +81,16 @@ class TOCIConnection : public TCRConnection {
   Own<TCRMapRules> CreateMapRules() const override;
   Ref<TSharedObject> CreateObject(TDataTypeCode dataType, TCRTransaction* transaction) override;
 
-  void Connect(const String& connectString = {}) override;
+  void Connect(const String& poolName = {}) override;  // with a name: a session of that pool of the library
   void Disconnect() override;
   void Ping() override;
-  bool CheckIsValid() override;  // commits
+  bool CheckIsValid() override;  // commits in Direct mode
   void Assign(const TCRConnection& source) override;
   void AssignConnect(TCRConnection& source) override;
   void ForgetOwner() override {
     TCRConnection::ForgetOwner();
     OnInfoMessage = nullptr;
+    OnFailover = nullptr;
   }
 
   bool SetProp(int propId, const Variant& value) override;
@@ -115,6 +118,8 @@ class TOCIConnection : public TCRConnection {
   String GetNlsParam(TNlsParamType param);
 
   // --- Calls
+  TOracleHome& GetHome() const;
+  Ref<TOCIEnvironment> GetEnvironment() const;
   const Ref<TOCISvcCtx>& SvcCtx() const { return FSvcCtx; }  // null while disconnected
   // Does nothing after a success, hands a warning to OnInfoMessage, and raises anything else as EOraError.
   // With `useCallback` the owner is asked first, who may reconnect (RaiseError).
@@ -137,6 +142,11 @@ class TOCIConnection : public TCRConnection {
   void StopThread(Own<TExecThread>& thread);  // breaks its calls off until it ends
 
   std::function<void(const EOraError& warning)> OnInfoMessage;
+  // A client library moves a lost session to another server by itself, and tells each step: TOCIFailoverEvent.
+  // `retry`: after OCI_FO_ERROR, try again.
+  std::function<void(uint32_t event, uint32_t type, bool& retry)> OnFailover;
+  // Connected, of the same client library: its user opens the session for this one's. Not owned.
+  TOCIConnection* ProxyConnection = nullptr;
 
   // Something may have been changed and not committed: a failed statement must not undo all of the session's work.
   bool HasOpenWork = false;
@@ -163,8 +173,19 @@ class TOCIConnection : public TCRConnection {
     TTimeoutThread* FThread = nullptr;
   };
 
-  TOracleHome& GetHome() const;
-  void BeginSession();
+  struct TFailoverCallback {  // as the client library reads it
+    int32_t (*Function)(void* svcCtx, void* env, void* context, uint32_t type, uint32_t event) noexcept;
+    void* Context;
+  };
+
+  void BeginSession(const String& poolName);
+  void AttachServer();
+  uint32_t SetCredentials();
+  void SetTransport();
+  void SendStatementCacheSize();
+  void TakePooledSession(const String& poolName);
+  static int32_t FailoverCallback(void* svcCtx, void* env, void* context, uint32_t type,
+                                  uint32_t event) noexcept;
   void ReleaseSession() noexcept;
   Ref<TOCISvcCtx> ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept;  // returns the old one
   void SetUpSession();
@@ -185,7 +206,9 @@ class TOCIConnection : public TCRConnection {
   Ref<TOCISvcCtx> FSvcCtx;       // changed by the connection's thread only, through ChangeSvcCtx
   TCriticalSection FSvcCtxLock;  // for BreakExec, which reads it from others
   bool FOwnsSession = true;      // false: another connection's
+  bool FIsPooledSession = false;
   OCIHandle FhServer = nullptr, FhSession = nullptr;
+  TFailoverCallback FFailover{};
   std::unique_ptr<TTimeoutThread> FTimeoutThread;
   int FLastError = 0;
 

@@ -149,7 +149,8 @@ class TOCIRecordSet : public TCRRecordSet {
   };
 
   struct TColumnInfo;
-  bool DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInfo& column);
+  uint32_t CountColumns(OCIHandle stmt);
+  TColumnInfo DescribeColumn(OCIHandle stmt, uint32_t position);
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
   int GetNlsFormatLength(int nlsParam);
 

@@ -7,6 +7,7 @@
 #include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
 #include "oratypes/number.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -20,15 +21,24 @@ struct TOCIRecordSet::TColumnInfo {
 
 static constexpr int kUnlimited = 39;  // precision and scale of a NUMBER without them
 
-// False when there is no such column.
-bool TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInfo& column) {
+uint32_t TOCIRecordSet::CountColumns(OCIHandle stmt) {
+  TOCISvcCtx& svcCtx = Command().SvcCtx();
+  uint32_t count = 0;
+  Command().Check(CallServer(svcCtx, [&] {
+    return svcCtx.OCI8().OCIAttrGet(stmt, OCI_HTYPE_STMT, &count, nullptr, OCI_ATTR_PARAM_COUNT,
+                                    svcCtx.hOCIError());
+  }));
+  return count;
+}
+
+TOCIRecordSet::TColumnInfo TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_t position) {
+  TColumnInfo column;
   TOCISvcCtx& svcCtx = Command().SvcCtx();
   const TOCI8API& api = svcCtx.OCI8();
   OCIHandle param = nullptr;
-  const TOCIResult found = CallServer(
-      svcCtx, [&] { return api.OCIParamGet(stmt, OCI_HTYPE_STMT, svcCtx.hOCIError(), &param, position); });
-  if (found.Status == OCI_NO_DATA) return false;
-  Command().Check(found);
+  Command().Check(CallServer(
+      svcCtx, [&] { return api.OCIParamGet(stmt, OCI_HTYPE_STMT, svcCtx.hOCIError(), &param, position); }));
+  const Finally free([&] { Quietly([&] { api.OCIDescriptorFree(param, OCI_DTYPE_PARAM); }); });
 
   const auto read = [&](uint32_t attribute, void* value, uint32_t* size = nullptr) {
     Command().Check(CallServer(svcCtx, [&] {
@@ -93,7 +103,7 @@ bool TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_t position, TColumnInf
     default:
       column.Length = number(OCI_ATTR_DATA_SIZE, uint32_t{});
   }
-  return true;
+  return column;
 }
 
 int TOCIRecordSet::GetNlsFormatLength(int nlsParam) {
@@ -293,9 +303,9 @@ void TOCIRecordSet::CreateFieldDescs() {
     if (FFetchCursor && (command.GetSQLType() == scSelect || FFetchCursor.Get() != command.GetCursor() ||
                          !command.NativeCursor())) {
       const OCIHandle stmt = FFetchCursor->GetOCIStmt();
-      for (uint32_t position = 1;; ++position) {
-        TColumnInfo column;
-        if (!DescribeColumn(stmt, position, column)) break;
+      const uint32_t count = CountColumns(stmt);
+      for (uint32_t position = 1; position <= count; ++position) {
+        const TColumnInfo column = DescribeColumn(stmt, position);
         Own<TFieldDesc> made = CreateFieldDesc();
         auto& field = static_cast<TOCIFieldDesc&>(*made);
         field.SetName(column.Name);

@@ -27,7 +27,7 @@ void TOraLob::Call(F&& call) const {
 
 Ref<TOCIEnvironment> TOraLob::HomeEnvironment() const {
   if (FSvcCtx) return Ref(&FSvcCtx->Environment());
-  return OracleHomes().Direct().AllocEnvironment(false, false);
+  return OracleHomes().Direct().AllocEnvironment(false);
 }
 
 OCIHandle* TOraLob::OCIHandlePtr() {

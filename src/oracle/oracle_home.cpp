@@ -1,32 +1,39 @@
 #include "oracle/oracle_home.h"
 
+#include "oracle/client_library.h"
 #include "oracle/oci_descriptor.h"
+#include "oracle/ora_error.h"
 #include "oranet/charset_names.h"
 #include "oranet/value_buffer.h"
 #include "runtime/text.h"
 
 namespace tervak {
 
-Ref<TOCIEnvironment> TOracleHome::AllocEnvironment(bool unique, bool unicodeEnv) {
-  if (unique) return NewShared<TOCIEnvironment>(*this, unicodeEnv);
+Ref<TOCIEnvironment> TOracleHome::AllocEnvironment(bool unicodeEnv, int subscriptionPort) {
   std::lock_guard lock(FMutex);
-  auto& shared = FShared[unicodeEnv];
-  if (!shared) shared = NewShared<TOCIEnvironment>(*this, unicodeEnv);
-  return shared;
+  auto& environment = FEnvironments[{unicodeEnv, subscriptionPort}];
+  if (!environment) environment = NewShared<TOCIEnvironment>(*this, unicodeEnv, subscriptionPort);
+  return environment;
 }
 
 TOracleHome& TOracleHomes::Direct() {
-  static auto* home = new TOracleHome(u"Direct", DirectAPI(), true);  // lives until the process ends
+  static auto* home = new TOracleHome(u"Direct", DirectAPI());  // lives until the process ends
   return *home;
 }
 
-TOracleHome& TOracleHomes::GetHome(const String& name) const {
-  throw Exception(u"Invalid Oracle Home: " + name);
+TOracleHome& TOracleHomes::GetHome(const String& name) {
+  std::lock_guard lock(FMutex);
+  auto& home = FHomes[name];
+  if (!home) {
+    const auto* library = new TClientLibrary(name);  // as long as the process
+    home = std::make_unique<TOracleHome>(name, library->API(), library->Version());
+  }
+  return *home;
 }
 
 TOracleHomes& OracleHomes() {
-  static TOracleHomes homes;
-  return homes;
+  static auto* homes = new TOracleHomes;  // what they made may end later than static objects
+  return *homes;
 }
 
 void TOCIEnvironment::AfterConstruction() {
@@ -38,6 +45,10 @@ void TOCIEnvironment::AfterConstruction() {
                                                 nullptr, charset, charset);
   if (status != OCI_SUCCESS) throw Exception(Format(u"Can't initialize OCI. Error %d", status));
   FhOCIError = AllocErrorHandle();
+  if (!FSubscriptionPort) return;
+  const auto port = static_cast<uint32_t>(FSubscriptionPort);
+  TOraError::Check(OCI8().OCIAttrSet(FhOCIEnv, OCI_HTYPE_ENV, &port, 0, OCI_ATTR_SUBSCR_PORTNO, FhOCIError),
+                   *this);
 }
 
 void TOCIEnvironment::BeforeDestruction() noexcept {

@@ -2,6 +2,9 @@
 // way of passing text, a service context for each session.
 #pragma once
 
+#include <map>
+#include <memory>
+
 #include "oranet/oci_api.h"
 #include "runtime/object.h"
 #include "runtime/threads.h"
@@ -11,35 +14,37 @@ namespace tervak {
 
 class TOCIEnvironment;
 
-// One source of the calls. The process has one, the built-in network client (OracleHomes().Direct());
-// tests make others on tables of their own. A home outlives its environments.
+// One source of the calls: the built-in network client, or a client library. A home outlives its environments.
 class TOracleHome {
  public:
-  TOracleHome(String name, const TOCI8API& api, bool isDirect)
-      : FName(std::move(name)), FOCI8(api), FIsDirect(isDirect) {}
+  // `version` is the client library's; without one the table is the network client's.
+  TOracleHome(String name, const TOCI8API& api, String version = {})
+      : FName(std::move(name)), FOCI8(api), FVersion(std::move(version)) {}
 
   const String& Name() const { return FName; }
   const TOCI8API& OCI8() const { return FOCI8; }
-  bool IsDirect() const { return FIsDirect; }
+  bool IsDirect() const { return FVersion.empty(); }
+  const String& Version() const { return FVersion; }
 
-  // An environment that is not unique is shared by all who ask for the same kind.
-  Ref<TOCIEnvironment> AllocEnvironment(bool unique, bool unicodeEnv);
+  // One for all who ask for the same kind. Subscriptions listen on the port; 0 leaves it to the library.
+  Ref<TOCIEnvironment> AllocEnvironment(bool unicodeEnv, int subscriptionPort = 0);
 
  private:
   String FName;
   const TOCI8API& FOCI8;
-  bool FIsDirect;
+  String FVersion;
   std::mutex FMutex;
-  Ref<TOCIEnvironment> FShared[2];  // by unicodeEnv
+  std::map<std::pair<bool, int>, Ref<TOCIEnvironment>> FEnvironments;
 };
 
-// No Oracle client can be installed here, so the list of homes is empty.
 class TOracleHomes {
  public:
   TOracleHome& Direct();
-  TOracleHome* Default() const { return nullptr; }
-  TOracleHome* FindHome(const String&) const { return nullptr; }
-  [[noreturn]] TOracleHome& GetHome(const String& name) const;  // "Invalid Oracle Home: " and the name
+  TOracleHome& GetHome(const String& name);  // of a client library, loaded on first use: client_library.h
+
+ private:
+  std::mutex FMutex;
+  std::map<String, std::unique_ptr<TOracleHome>> FHomes;
 };
 TOracleHomes& OracleHomes();
 
@@ -55,13 +60,15 @@ class TOCIEnvironment : public TSharedObject {
   void FreeErrorHandle(OCIHandle error) noexcept;
 
  protected:
-  TOCIEnvironment(TOracleHome& home, bool unicodeEnv) : FHome(home), FUnicodeEnv(unicodeEnv) {}
+  TOCIEnvironment(TOracleHome& home, bool unicodeEnv, int subscriptionPort)
+      : FHome(home), FUnicodeEnv(unicodeEnv), FSubscriptionPort(subscriptionPort) {}
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
 
  private:
   TOracleHome& FHome;
   bool FUnicodeEnv;
+  int FSubscriptionPort;
   OCIHandle FhOCIEnv = nullptr, FhOCIError = nullptr;
 };
 
@@ -81,6 +88,8 @@ class TOCISvcCtx : public TSharedObject {
   TCriticalSection& CallLock() { return FCallLock; }
 
   void AllocSvcCtxHandle();  // once, until it is freed
+  void AdoptSvcCtxHandle(OCIHandle handle) { FhOCISvcCtx = handle; }
+  OCIHandle DetachSvcCtxHandle() { return std::exchange(FhOCISvcCtx, nullptr); }
   void FreeSvcCtxHandle() noexcept;
 
  protected:

@@ -207,7 +207,10 @@ int TOCIConnection::GetOracleVersion() {
   return FOracleVersion;
 }
 
-String TOCIConnection::GetClientVersion() { return u"9.2.0.0.0"; }
+String TOCIConnection::GetClientVersion() {
+  if (FOptions.Direct) return u"9.2.0.0.0";
+  return GetHome().Version();
+}
 
 // --- Keys
 

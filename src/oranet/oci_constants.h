@@ -56,6 +56,7 @@ enum TOCIMode : uint32_t {
   OCI_DATA_AT_EXEC = 2,
   OCI_DYNAMIC_FETCH = 2,
   // session
+  OCI_STMT_CACHE = 0x40,
   OCI_SYSDBA = 2,
   OCI_SYSOPER = 4,
   OCI_SYSASM = 0x8000,
@@ -75,6 +76,16 @@ constexpr uint16_t OCI_DURATION_SESSION = 10;
 constexpr uint32_t OCI_RESULT_TYPE_SELECT = 1;
 constexpr uint64_t OCI_LOB_TO_END = UINT32_MAX;
 constexpr uint32_t OCI_DYNAMIC_SIZE = 2147483647;  // of a value that callbacks carry
+
+constexpr uint32_t OCI_SESSGET_SPOOL = 1;
+constexpr int32_t OCI_FO_RETRY = 25410;
+enum TOCIFailoverEvent : uint32_t {
+  OCI_FO_END = 1,
+  OCI_FO_ABORT = 2,
+  OCI_FO_REAUTH = 4,
+  OCI_FO_BEGIN = 8,
+  OCI_FO_ERROR = 16
+};
 
 enum TOCIAttribute : uint32_t {
   // columns, binds and defines
@@ -97,6 +108,7 @@ enum TOCIAttribute : uint32_t {
   OCI_ATTR_ENV = 5,
   OCI_ATTR_SERVER = 6,
   OCI_ATTR_SESSION = 7,
+  OCI_ATTR_STMTCACHESIZE = 176,
   OCI_ATTR_CHARSET_NAME = 20,
   OCI_ATTR_CONNECT_TIMEOUT = 10001,  // seconds
   OCI_ATTR_IP_VERSION = 10002,       // TIPVersion
@@ -107,6 +119,7 @@ enum TOCIAttribute : uint32_t {
   // user session
   OCI_ATTR_USERNAME = 22,
   OCI_ATTR_PASSWORD = 23,
+  OCI_ATTR_PROXY_CREDENTIALS = 99,
   OCI_ATTR_CLIENT_IDENTIFIER = 278,
   // statement
   OCI_ATTR_ROW_COUNT = 9,  // rows delivered so far, or changed
@@ -121,7 +134,12 @@ enum TOCIAttribute : uint32_t {
   OCI_ATTR_PARSE_ERROR_OFFSET = 129,
   OCI_ATTR_STMT_STATE = 182,
   OCI_ATTR_IMPLICIT_RESULT_COUNT = 463,
+  OCI_ATTR_CHNF_REGHANDLE = 414,  // the subscription that is told of changes
+  // server
+  OCI_ATTR_INTERNAL_NAME = 25,
+  OCI_ATTR_FOCBK = 43,
   // environment, LOB locator
+  OCI_ATTR_SUBSCR_PORTNO = 390,
   OCI_ATTR_ENV_UTF16 = 209,
   OCI_ATTR_LOBEMPTY = 45,
   // described objects

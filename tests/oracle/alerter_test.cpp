@@ -117,7 +117,8 @@ TEST_F(OraAlerter, MayEndInItsHandler) {
   Hears("gone");
 }
 
-TEST_F(OraAlerter, ChangesOfRowsAreNotTold) {
+TEST_F(OraAlerter, ChangesOfRowsAreNotToldInDirectMode) {
+  if (ClientHome()) GTEST_SKIP();
   auto command = NewCommand(u"select * from dual");
   command->ChangeNotification = true;
   try {

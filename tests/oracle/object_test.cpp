@@ -12,6 +12,7 @@ namespace {
 class OraObjects : public TOracleTest {
  protected:
   void SetUp() override {
+    if (ClientHome()) GTEST_SKIP() << "Object types need Direct mode";
     TOracleTest::SetUp();
     for (const char16_t* sql :
          {u"create type place_t as object (street varchar2(30), code char(5))",
@@ -28,6 +29,7 @@ class OraObjects : public TOracleTest {
       Run(sql);
   }
   void TearDown() override {
+    if (IsSkipped()) return;
     for (const char16_t* sql : {u"drop table orders", u"drop type order_t", u"drop type lines_t",
                                 u"drop type line_t", u"drop type place_t", u"drop type numbers_t"})
       Run(sql);
@@ -320,6 +322,7 @@ class OraReferences : public TOracleTest {
     for (const char* sql : statements) Server->Execute(sql);
   }
   void SetUp() override {
+    if (ClientHome()) GTEST_SKIP() << "Object types need Direct mode";
     TOracleTest::SetUp();
     Execute({"create type node_t as object (id number(9), name varchar2(10)) not final",
              "create type leaf_t under node_t (weight number(9))",
@@ -331,6 +334,7 @@ class OraReferences : public TOracleTest {
              "insert into mixed values (2, node_t(3, 'three'))"});
   }
   void TearDown() override {
+    if (IsSkipped()) return;
     Execute({"drop table mixed", "drop table holders", "drop table nodes", "drop type holder_t",
              "drop type leaf_t", "drop type node_t"});
   }

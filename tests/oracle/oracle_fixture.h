@@ -2,12 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "oracle/oci_command.h"
 #include "oracle/oci_transaction.h"
 #include "runtime/text.h"
 #include "server/server.h"
 
 namespace tervak {
+
+// Null: Direct mode. The tests run once in each way.
+inline const char* ClientHome() { return std::getenv("ORACLE_TEST_HOME"); }
 
 // A connection to a stand-in server that the tests of a suite share.
 class TOracleTest : public testing::Test {
@@ -23,7 +28,8 @@ class TOracleTest : public testing::Test {
 
   static Own<TOCIConnection> NewConnection() { return New<TOCIConnection>(); }
   static void SetLogin(TOCIConnection& connection) {
-    connection.SetProp(prDirect, true);
+    connection.SetProp(prDirect, !ClientHome());
+    connection.SetProp(prHomeName, FromUtf8(ClientHome() ? ClientHome() : ""));
     connection.SetProp(prConnectionTimeout, 10);
     connection.SetUsername(u"scott");
     connection.SetPassword(u"tiger");

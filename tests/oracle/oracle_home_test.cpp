@@ -47,15 +47,14 @@ struct TFake {
 TEST(OracleHome, SharesEnvironmentsOfAKind) {
   TFake fake;
   {
-    TOracleHome home(u"Fake", fake.Api, false);
-    auto ansi = home.AllocEnvironment(false, false);
+    TOracleHome home(u"Fake", fake.Api, u"19.3.0.0.0");
+    auto ansi = home.AllocEnvironment(false);
     EXPECT_EQ(TFake::Mode, 7u);
-    auto wide = home.AllocEnvironment(false, true);
+    auto wide = home.AllocEnvironment(true);
     EXPECT_EQ(TFake::Mode, 7u | 0x400000);
     EXPECT_EQ(TFake::Charset, 1000u);
-    EXPECT_EQ(home.AllocEnvironment(false, false).Get(), ansi.Get());
+    EXPECT_EQ(home.AllocEnvironment(false).Get(), ansi.Get());
     EXPECT_NE(wide.Get(), ansi.Get());
-    EXPECT_NE(home.AllocEnvironment(true, false).Get(), ansi.Get());
 
     auto svcCtx = NewShared<TOCISvcCtx>(ansi, true);
     ansi = nullptr;
