@@ -65,7 +65,7 @@ std::shared_ptr<TCRConnectionPool> TOraConnectionPoolManager::CreateConnectionPo
   if (oracle.Direct)
     throw Exception(oracle.PoolingType == optOCI ? u"OCI pooling is not supported in Direct mode"
                                                  : u"MTS pooling is not supported in Direct mode");
-  OracleHomes().GetHome(oracle.HomeName);  // there is none, which it says
+  throw Exception(u"Pools of an Oracle client library are not supported");
 }
 
 }  // namespace tervak
