@@ -158,7 +158,7 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
           [&] {
             const ScopedValue locked(FMonitorLocked, true);
             ExecCommand(iters, offset);
-            if (IsQuery() && !IsExecuting()) Open();
+            if (!IsExecuting() && IsQuery()) Open();
           });
     });
   } catch (...) {

@@ -32,6 +32,7 @@ class TCustomUniDataSet : public TCustomDADataSet {
     return GetProvider().GetDataSetServiceClass();
   }
   TFieldClass GetFieldClassByDataType(TFieldType type, TDataTypeCode dataType) override;
+  bool UseFullFieldDefNames() override { return GetProvider().NeedFullFieldDefNames(); }
   void ConnectionBegun() override;
   void OpenCursor(bool infoOnly) override;
   void CloseCursor() override;

@@ -10,6 +10,7 @@ class TOracleUniProvider : public TUniProvider {
   TCRConnectionClass GetConnectionClass() const override;
   TCRConnectionPoolManager* GetConnectionPoolManager() const override;
   std::shared_ptr<TCRConnectionParameters> CreateConnectionParameters() const override;
+  bool NeedFullFieldDefNames() const override { return true; }
   Own<TCRServerEnumerator> CreateServerEnumerator() const override;
   Own<TConnectDialogService> CreateConnectDialogService() const override {
     return New<TOraConnectDialogService>();

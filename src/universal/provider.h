@@ -47,6 +47,7 @@ class TUniProvider : public TObject {
   virtual bool IsDatabaseSupported() const { return false; }  // TUniConnection.Database and Port
   virtual bool IsPortSupported() const { return false; }
   virtual bool IsMultipleTransactionsSupported() const { return false; }
+  virtual bool NeedFullFieldDefNames() const { return false; }  // elements of arrays are named "LIST[0]"
   virtual bool NeedParamParsing() const { return true; }        // ":name" is a parameter
   virtual bool NeedUnknownParamOutput() const { return true; }  // parameters without a direction may return
   virtual bool NeedRecreateProcCall() const { return false; }   // before every execution
