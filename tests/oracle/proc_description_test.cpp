@@ -62,6 +62,7 @@ TEST_F(ProcDescription, MakesACall) {
 }
 
 TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {
+  if (ClientHome()) GTEST_SKIP() << "Object types need Direct mode";
   Run(u"create type pair_t as object (a number, b varchar2(10))");
   Run(u"create type pairs_t as table of pair_t");
   Run(u"create or replace package many is procedure q (n number); "
