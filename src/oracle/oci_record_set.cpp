@@ -377,15 +377,15 @@ void TOCIRecordSet::BreakFetch() {
 }
 
 void TOCIRecordSet::StopFetch() noexcept {
-  if (FThread)
+  if (FThread)  // an execution without rows is the command's own to stop
     Quietly([&] {
       Command().Connection().StopThread(FThread);
+      FCommand->Executing = false;
       GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     });
   Quietly([&] { RestoreFetchRows(); });
   FFetchError = nullptr;
   FFetchingAll = FOpening = false;
-  FCommand->Executing = false;
 }
 
 }  // namespace tervak
