@@ -84,12 +84,10 @@ void TAnswer::Read() {
     }
   }
   // A unit that was created with errors: the call succeeded, and the caller must hear of them.
-  if (End.Error == 0 && (End.Warning & kCompilationWarning)) {
-    End.Error = 24344;
+  constexpr int kCompiledWithErrors = 24344;
+  if (End.Error == 0 && (End.Warning & kCompilationWarning || Warning.Code == kCompiledWithErrors)) {
+    End.Error = kCompiledWithErrors;
     End.Text = "ORA-24344: success with compilation error";
-  } else if (End.Error == 0 && FWarning) {
-    End.Error = FWarning;
-    End.Text = FWarningText;
   }
 }
 
@@ -100,7 +98,7 @@ void TAnswer::Restart() {
   if (Lob.Data) Lob.Data->clear();
   Pairs.clear();
   End = {};
-  FWarning = 0;
+  Warning = {};
 }
 
 bool TAnswer::ReadMessage() {
@@ -156,10 +154,7 @@ bool TAnswer::ReadMessage() {
       const auto number = static_cast<int>(FReader.Unsigned(2));
       const uint32_t length = FReader.Unsigned(2);
       FReader.Int(2);
-      if (number && length) {
-        FWarning = number;
-        FWarningText = ToUtf8(TrimRight(FromUtf8(FReader.Ansi(FReader.Value()))));
-      }
+      if (number && length) Warning = {number, 0, TrimRight(FromUtf8(FReader.Ansi(FReader.Value())))};
       return true;
     }
     case mtFlush: {
@@ -216,8 +211,10 @@ void TAnswer::ReadParameters() {
         Lob.Locator->assign(FReader.At(locator), FReader.At(locator) + locator.Length);
       }
       if (Lob.IsNew) {
+        // Character set, a flag and the duration: three bytes, whose order nobody knows.
         FReader.Int(2);
-        FReader.Byte();
+        while (FReader.Peek(0) != mtEndOfCall && FReader.Peek(0) != mtSession) FReader.Byte();
+        return;
       }
       if (Lob.WithAmount) Lob.Amount = FReader.Int(8);
       if (Lob.WithFlag) Lob.Flag = FReader.Byte() != 0;
@@ -285,8 +282,35 @@ bool TAnswer::ReadSessionMessage() {
     ReadEnd();
     return EndFits();
   };
-  if (!FReader.FindMessage(mtEndOfCall, isEnd))
-    ThrowProtocolError(Format(u"message 23 with code %d is not known", int{code}).c_str());
+  if (FReader.FindMessage(mtEndOfCall, isEnd)) return false;
+  if (ReadUnprovenSessionMessage(code)) return true;
+  ThrowProtocolError(Format(u"message 23 with code %d is not known", int{code}).c_str());
+}
+
+// Only for answers whose end was not found: of a commit, which ends with a status, or of several packets.
+bool TAnswer::ReadUnprovenSessionMessage(uint8_t code) {
+  switch (code) {
+    case 1:  // a cached query is out of date
+    case 3:  // an event was traced
+      return true;
+    case 7:  // id of the transaction
+      FReader.Text();
+      return true;
+    case 8:  // how to repeat the call
+      FReader.Int(2);
+      FReader.Byte();
+      FReader.Int(4);
+      FReader.Int(4);
+      FReader.Byte();
+      FReader.Text();
+      return true;
+    case 9:
+    case 10:  // signature of the session's state
+      FReader.Int(2);
+      FReader.Byte();
+      for (int i = 0; code == 10 && i < 3; ++i) FReader.Int(8);
+      return true;
+  }
   return false;
 }
 

@@ -19,11 +19,12 @@
 //   13  flush     the client sends a 13 back
 //   15  sent columns   count int, a bit a column, lowest first: the others are as in the row before
 //   17  session   a code byte. 02: a text. 05: int, byte, count int, a byte if there are any, settings, int.
-//                 04: as 05, then session id int, serial number int
+//                 04: as 05, then session id int, serial number int. 07: the transaction's id, a text.
+//                 08: int, byte, 2 ints, byte, text. 09: int, byte. 0A: int, byte, 3 ints
 //   1B  results   count int; each: a byte n and n bytes, columns without their identity, cursor int
 //   setting       text, value text, key int
 //
-// Unproven: 0B but for its native form, 0F, 13, 1B, 17 04, and the length of the bytes in 08.
+// Unproven: 0B but for its native form, 0F, 13, 1B, 17 but for 02 and 05, and the length of the bytes in 08.
 #pragma once
 
 #include <optional>
@@ -62,6 +63,7 @@ class TAnswer {
   TEndOfCall End;
   uint32_t CallStatus = 0;
   std::vector<TLogonPair> Pairs;  // of a logon
+  TBatchError Warning{};          // code 0: none. The call has succeeded
 
   struct {  // of a LOB call: what was asked for, then what came
     Bytes* Locator = nullptr;
@@ -80,14 +82,13 @@ class TAnswer {
   void ReadQueryParameters();
   void ReadOutputDirections();
   void ReadImplicitResults();
+  bool ReadUnprovenSessionMessage(uint8_t code);
   bool ReadSessionMessage();  // False: the answer has ended
 
   TMessageReader& FReader;
   TCallKind FKind;
   TCursor* FCursor;
   TOutputBinds* FBinds;
-  int FWarning = 0;
-  AnsiString FWarningText;
 };
 
 // The columns of a query. A description that is a message of its own begins with the statement's identity.

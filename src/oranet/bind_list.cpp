@@ -341,16 +341,23 @@ void TBindList::WriteRows(TMessageWriter& writer) const {
   }
 }
 
+bool TBindList::ComesBack(size_t bind) const {
+  if (FBinds[bind].Bind->Returning) return true;
+  return FRequest.Class != TStatementClass::Dml &&
+         !(bind < FDirections.size() && FDirections[bind] == kInput);
+}
+
 void TBindList::ReadRow(TMessageReader& reader) {
   if (FRow >= FRequest.Iterations) ThrowProtocolError(u"more values than were asked for");
+  bool objectLast = false;
   for (size_t b = 0; b < FBinds.size(); ++b) {
+    if (!ComesBack(b)) continue;
     const TItem& item = FBinds[b];
     const TBind& bind = *item.Bind;
+    objectLast = item.Column.Type == otObject;
     if (bind.Returning) {
       const uint32_t count = reader.Unsigned(4);
       ReceiveValues(reader, item, FRequest.FirstRow + FRow, count, bind.Objects ? count : 1);
-    } else if (b < FDirections.size() && FDirections[b] == kInput) {
-      continue;
     } else if (item.ArraySize) {
       const uint32_t count = reader.Unsigned(4);
       ReceiveValues(reader, item, 0, count, bind.MaxElements);
@@ -359,6 +366,9 @@ void TBindList::ReadRow(TMessageReader& reader) {
       ReceiveValues(reader, item, FRequest.FirstRow + FRow, 1, 1);
     }
   }
+  // Recorded objects have no int behind them, as other values do, but in another form of numbers. No message
+  // begins with 0.
+  if (objectLast && reader.Peek(0) == 0) reader.Byte();
   ++FRow;
 }
 

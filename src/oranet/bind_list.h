@@ -52,6 +52,7 @@ class TBindList final : public TOutputBinds {
 
   uint32_t ReadValues(TItem& item);
   void Describe(TItem& item, uint32_t longestValue, uint32_t longestString) const;
+  bool ComesBack(size_t bind) const;
   void ReceiveValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,
                      uint32_t room);
 

@@ -1,5 +1,7 @@
 #include "oranet/lob_locator.h"
 
+#include <unicode/utf8.h>
+
 #include "oranet/charset_names.h"
 
 namespace tervak {
@@ -29,10 +31,26 @@ bool IsTemporaryLocator(std::span<const uint8_t> locator) {
   return locator.size() > 7 && (locator[4] & 0x40 || locator[7] & 1);
 }
 
-const Encoding& LobEncoding(std::span<const uint8_t> locator, uint16_t databaseCharset) {
+const Encoding& LobEncoding(std::span<const uint8_t> locator) {
   if (locator.size() > 7 && locator[6] & 0x80)
     return locator[7] & 0x40 ? Encoding::Unicode() : Encoding::BigEndianUnicode();
-  return databaseCharset ? CharsetEncoding(databaseCharset) : Encoding::UTF8();
+  return Encoding::UTF8();
+}
+
+void DecodeLobText(std::span<const uint8_t> locator, std::span<const uint8_t> data, uint16_t databaseCharset,
+                   String& into) {
+  const Encoding& encoding = LobEncoding(locator);
+  const bool other = &encoding == &Encoding::UTF8() && databaseCharset && !IsUtf8(data);
+  (other ? CharsetEncoding(databaseCharset) : encoding).Decode(data, into);
+}
+
+bool IsUtf8(std::span<const uint8_t> text) {
+  for (size_t i = 0; i < text.size();) {
+    UChar32 c;
+    U8_NEXT(text.data(), i, text.size(), c);
+    if (c < 0) return false;
+  }
+  return true;
 }
 
 std::optional<TFileNames> ReadFileNames(std::span<const uint8_t> locator) {

@@ -4,12 +4,13 @@
 //   2  version, 2
 //   4  kind: 01 BLOB, 02 CLOB, 04 NCLOB, 08 BFILE; 40 and 80: temporary
 //   5  08: names or holds something
-//   6  80: text of varying width, stored as UTF-16 big endian
+//   6  80: text of varying width, stored as UTF-16 big endian. Other text travels in the session's character
+//      set, UTF-8
 //   7  01: temporary; 40: the UTF-16 is little endian
 //  16  BFILE only: directory, then file name, each after its length in 2 bytes
 //
-// Unproven: which of the bits 40 and 80 says "temporary", both bits of byte 7, and the layout of a BFILE's
-// names.
+// Unproven: which of the bits 40 and 80 says "temporary", both bits of byte 7, text that is not UTF-16, and
+// the layout of a BFILE's names.
 #pragma once
 
 #include <optional>
@@ -24,8 +25,11 @@ struct TFileNames {
 };
 
 bool IsTemporaryLocator(std::span<const uint8_t> locator);
-const Encoding& LobEncoding(std::span<const uint8_t> locator,
-                            uint16_t databaseCharset);                      // of its text on the wire
+const Encoding& LobEncoding(std::span<const uint8_t> locator);  // of its text on the wire
+// Appends text that came from the server. What is not UTF-8, though it should be, is in the database's set.
+void DecodeLobText(std::span<const uint8_t> locator, std::span<const uint8_t> data, uint16_t databaseCharset,
+                   String& into);
+bool IsUtf8(std::span<const uint8_t> text);
 std::optional<TFileNames> ReadFileNames(std::span<const uint8_t> locator);  // none: not a file's locator
 // Keeps what the server has put in front of the names.
 void WriteFileNames(Bytes& locator, const TFileNames& names);  // each at most 65535 bytes

@@ -113,14 +113,16 @@ TServerTraits ReadProtocolAnswer(TMessageReader& reader) {
   return traits;
 }
 
-void WriteDataTypes(TMessageWriter& writer) {
+void WriteDataTypes(TMessageWriter& writer, int level) {
   constexpr uint8_t kBareTexts = 1;  // user names and SQL texts come without a length byte (requests.h)
   writer.Byte(mtDataTypes);
   Little2(writer, csUtf8);
   Little2(writer, csUtf8);
   writer.Byte(kBareTexts);
   writer.Byte(sizeof kCompile);
-  writer.Raw(kCompile);
+  writer.Raw(std::span(kCompile).first(cpLevel));
+  writer.Byte(static_cast<uint8_t>(level));
+  writer.Raw(std::span(kCompile).subspan(cpLevel + 1));
   writer.Byte(sizeof kRuntime);
   writer.Raw(kRuntime);
   WriteTypes(writer);
@@ -133,7 +135,7 @@ void WriteWholeNegotiation(TMessageWriter& writer) {
   writer.Byte(1);
   writer.Big2(0xD007);
   writer.Byte(kClientLevel);
-  WriteDataTypes(writer);
+  WriteDataTypes(writer, kClientLevel);
 }
 
 void ReadDataTypesAnswer(TMessageReader& reader) {

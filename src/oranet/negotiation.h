@@ -31,7 +31,7 @@ struct TServerTraits {
 void WriteProtocolRequest(TMessageWriter& writer);
 void WriteWholeNegotiation(TMessageWriter& writer);
 TServerTraits ReadProtocolAnswer(TMessageReader& reader);
-void WriteDataTypes(TMessageWriter& writer);
+void WriteDataTypes(TMessageWriter& writer, int level);  // not above the server's own
 void ReadDataTypesAnswer(TMessageReader& reader);
 
 }  // namespace tervak

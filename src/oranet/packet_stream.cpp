@@ -17,7 +17,8 @@ enum : uint8_t {
   ptRedirect = 5,
   ptData = 6,
   ptResend = 11,
-  ptMarker = 12
+  ptMarker = 12,
+  ptControl = 14
 };
 enum : uint8_t { mkBreak = 1, mkReset = 2, mkOtherBreak = 3 };
 
@@ -25,6 +26,7 @@ constexpr uint16_t kVersion = 319, kLowestVersion = 300;
 constexpr size_t kHeader = 8, kConnectData = 74, kLongestInline = 230;
 constexpr size_t kLongestPacket = 1 << 21;
 constexpr uint16_t kEndOfConnection = 0x0040, kEndOfRequest = 0x0800;  // data flags
+constexpr uint16_t kUrgentBreaks = 0x0400;                             // of a connect packet
 constexpr uint32_t kUrgentDataTest = 1, kLogonInOneGo = 0x10000000;    // of an accept
 constexpr uint8_t kServicesWanted = 1, kNoServices = 4;
 constexpr uint8_t kRedirected = 4, kNewHandshake = 8;  // header flags
@@ -183,10 +185,11 @@ void TNetPacketStream::WriteConnectPacket(AnsiView connectData, bool redirected)
   Put2(p, packet.size());
   p[4] = ptConnect;
   p[5] = redirected ? kRedirected : 0;
-  // As recorded clients send it, whatever all the bits mean.
+  // As recorded clients send it, whatever all the bits mean, but without urgent data: Break is a plain marker,
+  // and a server that expects urgent data would not look for one before the call has ended.
   Put2(p + 8, kVersion);
   Put2(p + 10, kLowestVersion);
-  Put2(p + 12, 0x0C41);
+  Put2(p + 12, 0x0C41 & ~kUrgentBreaks);
   Put2(p + 14, kMaxSDU);
   Put2(p + 16, 0xFFFF);
   Put2(p + 18, 0x4F98);
@@ -196,7 +199,6 @@ void TNetPacketStream::WriteConnectPacket(AnsiView connectData, bool redirected)
   p[32] = p[33] = 0x80 | kServicesWanted;
   Put4(p + 58, kMaxSDU);
   Put4(p + 62, kMaxTDU);
-  p[73] = 1;
   if (separate) {
     AppendHeader(packet, ptData, 0, connectData.size() + 2);
     packet.insert(packet.end(), 2, uint8_t{0});
@@ -286,6 +288,10 @@ bool TNetPacketStream::ReadData(TWireBuffer& into, bool inMessage) {
       if (body.size() < 3) Garbled(u"a marker that is too short");
       Reset(body[2]);
       return false;
+    }
+    if (packet.Type == ptControl) {
+      ReadBody(packet);
+      continue;
     }
     if (packet.Type != ptData || packet.Length < 2) Garbled(u"an unexpected packet");
     uint8_t flags[2];

@@ -7,8 +7,8 @@
 //   01 connect    8 version, 10 lowest version, 12 options, 14 SDU, 16 TDU, 18 characteristics,
 //                 20 line turnaround, 22 the number 1, 24 length and 26 offset of the connect data,
 //                 28 longest answer (4), 32 and 33 connect flags (1 each), 34 to 57 zeros, 58 SDU (4),
-//                 62 TDU (4), 66 zeros (4), 70 the number 1 (4), 74 the connect data, in a data packet of
-//                 its own when longer than 230 bytes
+//                 62 TDU (4), 66 zeros (4), 70 a test of urgent data is wanted: 1 (4), 74 the connect data,
+//                 in a data packet of its own when longer than 230 bytes
 //   02 accept     8 version, 10 options, 12 SDU, 14 TDU, 22 and 23 connect flags (1 each);
 //                 from 315 on 32 SDU (4), 36 TDU (4); from 319 on 41 flags (4)
 //   04 refuse     8 and 9 reasons, 10 length, 12 the text: (DESCRIPTION=(ERR=12505)...
@@ -19,9 +19,11 @@
 //   0B resend     the connect packet is to come again; header flag 08: after a new TLS handshake
 //   0C marker     8 the bytes 01 00 and a code: 1 and 3 break, 2 reset; 02 00 03 answers an accept that has
 //                 flag 1
+//   0E control    news of the connection, as that urgent data does not get through; passed over
 //
 // Unproven: the accept's flags: 1 a test of urgent data follows, 10000000 the logon may come with the
-// negotiation.
+// negotiation; that bit 0400 of the connect options offers breaks by urgent data, and 1 at 70 their test; the
+// control packets.
 #pragma once
 
 #include <atomic>

@@ -148,7 +148,7 @@ std::vector<TServerTarget> TNetServerAddress::Targets(const String& server) {
   }
   TNetServerAddress address;
   address.SetFullInfo(true);
-  address.SetServerInfo(text);
+  address.SetServerInfo(text.starts_with(u"//") ? text.substr(2) : text);
   const String data = address.ServiceName().empty() ? u"(SID=" + address.SID() + u")"
                                                     : u"(SERVICE_NAME=" + address.ServiceName() + u")";
   const int port = PortOf(address.Port());

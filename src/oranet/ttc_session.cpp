@@ -285,7 +285,7 @@ void TTCSession::Impl::Negotiate() {
   Traits = ReadProtocolAnswer(Reader);
 
   Writer.Clear();
-  WriteDataTypes(Writer);
+  WriteDataTypes(Writer, Traits.Level);
   Stream.WriteMessage(Writer.Data());
   Reader.Begin({});
   ReadDataTypesAnswer(Reader);
@@ -432,8 +432,9 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
                      .Class = TStatementClass::Block,
                      .Binds = binds});
   }
-  if (!proof.End.Error) return {};
-  return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
+  if (proof.End.Error) return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
+  if (proof.Warning.Code) return TNetError(proof.Warning.Code, proof.Warning.Text);
+  return {};
 }
 
 void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
@@ -453,9 +454,10 @@ void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
 void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   TExecuteRequest request = wanted;
   if (cursor.Parsed && WantsDefines(cursor.Columns)) request.Prefetch = 0;
-  const AnsiString sql = cursor.Parsed ? AnsiString() : ToUtf8(request.Sql);
-  if (!cursor.Parsed && sql.empty())
-    throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
+  // What is neither query, DML nor block runs while it is parsed: again only with its text.
+  const bool known = cursor.Parsed && (request.Class != TStatementClass::Other || request.Sql.empty());
+  const AnsiString sql = known ? AnsiString() : ToUtf8(request.Sql);
+  if (!known && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
   TBindList binds(request, Traits.LongestString);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
   cursor.Executed = cursor.AtEnd = false;
@@ -636,7 +638,7 @@ uint64_t TTCSession::LobRead(Bytes& locator, uint16_t type, uint64_t offset, uin
       return data.size();
     }
     String text;
-    LobEncoding(locator, FImpl->Traits.Charset).Decode(data, text);
+    DecodeLobText(locator, data, FImpl->Traits.Charset, text);
     const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
     into.insert(into.end(), bytes, bytes + text.size() * 2);
     return text.size();
@@ -649,7 +651,7 @@ void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::s
     if (type == otClob) {
       String text(data.size() / 2, u'\0');
       std::memcpy(text.data(), data.data(), text.size() * 2);
-      LobEncoding(locator, FImpl->Traits.Charset).Encode(text, encoded);
+      LobEncoding(locator).Encode(text, encoded);
       data = encoded;
     }
     if (data.empty()) return;
@@ -668,6 +670,7 @@ Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, bool cache, ui
                              .SecondOffset = type,
                              .SecondLength = duration,
                              .HasAmount = true,
+                             .WantsFlag = true,
                              .Amount = duration,
                              .NewCharset = form == 2 ? csUtf16BE : csUtf8});
     return locator;

@@ -11,6 +11,7 @@
 
 #include "oranet/answer.h"
 #include "oranet/charset_names.h"
+#include "oranet/lob_locator.h"
 #include "oratypes/datetime_value.h"
 #include "oratypes/number.h"
 #include "runtime/hex.h"
@@ -352,8 +353,16 @@ struct StoreLob {
   static void One(const TColumnRun& run, TWireSlice cell, void* place, uint32_t row) {
     const TWireLob& lob = run.Objects->Lobs[cell.Offset];
     const auto view = [&](TWireSlice slice) { return TView{run.Answer + slice.Offset, slice.Length}; };
-    run.To->Objects->StoreLob(
-        place, row, {lob.Type, lob.Form, view(lob.Locator), lob.Length, lob.ChunkSize, view(lob.Data)});
+    TView data = view(lob.Data);
+    thread_local Bytes wide;
+    if (lob.IsUtf8) {
+      wide.clear();
+      Encoding::BigEndianUnicode().Encode(FromUtf8({reinterpret_cast<const char*>(data.data()), data.size()}),
+                                          wide);
+      data = wide;
+    }
+    run.To->Objects->StoreLob(place, row,
+                              {lob.Type, lob.Form, view(lob.Locator), lob.Length, lob.ChunkSize, data});
   }
 };
 struct StoreCursor {
@@ -482,13 +491,13 @@ static bool ReadLob(TMessageReader& reader, TWireLob& lob) {
     const bool isLocator =
         reader.Peek(0) == locator && (reader.Peek(1) << 8 | reader.Peek(2)) == static_cast<int>(locator) - 2;
     if (!isLocator) {
-      uint32_t charset = csUtf16BE;
       if (lob.Type == otClob) {
-        charset = reader.Byte() == 1 ? reader.Unsigned(2) : 0;
+        lob.IsUtf8 = reader.Byte() != 1 || reader.Unsigned(2) != csUtf16BE;
         reader.Byte();  // form
       }
       lob.Data = reader.Value();
-      if (charset != csUtf16BE) lob.Data = {};  // read by a call, which knows the character set
+      // Else a call reads it, which knows the character set.
+      if (lob.IsUtf8 && !IsUtf8(reader.View(lob.Data))) lob.Data = {};
     }
   }
   lob.Locator = reader.Value();

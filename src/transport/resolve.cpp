@@ -16,7 +16,9 @@ std::vector<TSocketAddress> ResolveHost(const String& host, int port, TIPVersion
   if (port < 1 || port > 65535) throw SocketException(Format(u"Invalid port: %d", port));
 
   addrinfo wanted{}, *found = nullptr;
-  wanted.ai_family = ipVersion == TIPVersion::ivIPv4   ? AF_INET
+  const bool isIPv6 = name.find(':') != AnsiString::npos;  // an address, no name: it says itself what it is
+  wanted.ai_family = isIPv6                            ? AF_INET6
+                     : ipVersion == TIPVersion::ivIPv4 ? AF_INET
                      : ipVersion == TIPVersion::ivIPv6 ? AF_INET6
                                                        : AF_UNSPEC;
   wanted.ai_socktype = SOCK_STREAM;

@@ -109,9 +109,14 @@ void TCRVioTcp::Connect() {
   std::optional<Clock::time_point> deadline;
   if (FConnectTimeout > 0) deadline = Clock::now() + std::chrono::seconds(FConnectTimeout);
   int failure = 0;
-  for (const TSocketAddress& address : ResolveHost(host, port, FIPVersion)) {
+  const std::vector<TSocketAddress> addresses = ResolveHost(host, port, FIPVersion);
+  for (size_t i = 0; i < addresses.size(); ++i) {
+    const TSocketAddress& address = addresses[i];
+    // One that does not answer leaves the others their share of the time.
+    std::optional<Clock::time_point> end;
+    if (deadline) end = Clock::now() + (*deadline - Clock::now()) / static_cast<int>(addresses.size() - i);
     const int socket = ::socket(address.Family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
-    failure = socket < 0 ? errno : ConnectSocket(socket, address, deadline);
+    failure = socket < 0 ? errno : ConnectSocket(socket, address, end);
     if (failure == 0) {
       const int on = 1;
       setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);

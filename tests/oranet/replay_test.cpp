@@ -218,9 +218,12 @@ TEST_P(Replay, SaysAndUnderstandsWhatWasRecorded) {
     const Bytes &ours = Script->Sent[i], &theirs = Script->Recorded(i);
     const auto has = [&](AnsiView text) { return Find(ours, text) < ours.size(); };
     if (ours[4] == 1) {
-      EXPECT_EQ(part(ours, 8, 16), part(theirs, 8, 16));
-      EXPECT_EQ(part(ours, 26, 8), part(theirs, 26, 8));
-      EXPECT_EQ(part(ours, 58, 16), part(theirs, 58, 16));
+      Bytes expected = theirs;
+      expected[12] &= ~4;  // no breaks by urgent data,
+      expected[73] = 0;    // and no test of them
+      EXPECT_EQ(part(ours, 8, 16), part(expected, 8, 16));
+      EXPECT_EQ(part(ours, 26, 8), part(expected, 26, 8));
+      EXPECT_EQ(part(ours, 58, 16), part(expected, 58, 16));
     } else if (has("AUTH_PASSWORD")) {
       auto expected = Pairs(theirs, "AUTH_PASSWORD", 14);
       std::erase_if(expected,

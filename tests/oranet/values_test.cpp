@@ -12,7 +12,7 @@ class Collector : public TCellObjects {
     Values.push_back(data.data() ? ToUtf8(BinToHex(data)) : "null");
   }
   void StoreLob(void*, uint32_t, const TLobValue& lob) override {
-    Values.push_back("lob");
+    Values.push_back("lob " + ToUtf8(BinToHex(lob.Data)));
     Locators.emplace_back(lob.Locator.begin(), lob.Locator.end());
   }
   void StoreCursor(void*, uint32_t, TCursor&& cursor) override { Cursor = std::move(cursor); }
@@ -99,8 +99,14 @@ TEST(Values, ComeAsTheirTypes) {
   EXPECT_EQ(ErrorOf([&] { session->Fetch(narrow, 1); }).first, 1406);
 }
 
-TEST(Values, LobsAreReadAndWritten) {
-  StandInServer server;
+class LobValues : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(Databases, LobValues, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OfSingleBytes" : "OfUnicode"; });
+
+TEST_P(LobValues, AreReadAndWritten) {
+  StandInServer::Options options;
+  options.singleByte = GetParam();
+  StandInServer server(options);
   const auto session = LogOn(server);
   const String text = u"héllo 😀!";
   Bytes clob = session->LobCreateTemporary(otClob, 1, true);
@@ -113,6 +119,17 @@ TEST(Values, LobsAreReadAndWritten) {
   EXPECT_EQ(session->LobRead(clob, otClob, text.size() + 1, 10, read), 0u);
   session->LobFreeTemporary(clob);
   session->Commit();  // takes the freed LOB along
+
+  Collector texts;
+  TValueBuffer define1;
+  define1.Type = otClob;
+  define1.Objects = &texts;
+  TCursor row;
+  session->Execute(
+      row, {.Sql = u"select to_clob('é1') from dual", .Class = TStatementClass::Query, .Prefetch = 1});
+  session->Define(row, {&define1, 1});
+  ASSERT_EQ(session->Fetch(row, 1), 1u);
+  EXPECT_EQ(texts.Values, std::vector<std::string>{"lob 00E90031"});
 
   Change(*session, u"create table b (id number, data blob)", {}, TStatementClass::Other);
   Change(*session, u"insert into b values (1, empty_blob())");

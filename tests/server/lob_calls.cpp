@@ -46,7 +46,7 @@ std::string Session::Locator(std::string_view id, Kind kind) const {
     for (auto part : {id.substr(0, zero), id.substr(zero + 1)})
       out += Big(part.size(), 2) + std::string(part);
   } else {
-    if (kind == Kind::Clob) out[6] = static_cast<char>(0x80);
+    if (kind == Kind::Clob && !FOptions.singleByte) out[6] = static_cast<char>(0x80);
     if (static_cast<uint8_t>(id[0]) & 0x80) out[4] = static_cast<char>(out[4] | 0xc0);  // temporary
     out.replace(10, 8, id);
   }
@@ -157,7 +157,8 @@ void Session::LobCall(bool answer) {
     locator = Locator(lobs.Create(kind, {}, true), kind);
   } else {
     std::string id = LobId(locator);
-    int64_t unit = static_cast<uint8_t>(locator[6]) & 0x80 ? 2 : 1;
+    int64_t unit = locator[4] & 2 ? 2 : 1;
+    const bool narrow = unit == 2 && !locator[6];
     if ((operation == kRead || operation == kWrite) && offset < 1)
       throw OraError(24801, "illegal parameter value in OCI lob function");
     switch (operation) {
@@ -171,10 +172,11 @@ void Session::LobCall(bool answer) {
         std::string part = lobs.Read(id, (offset - 1) * unit, amount * unit);
         amount = static_cast<int64_t>(part.size()) / unit;
         w.PutByte(mLobData);
-        w.PutBytes(part);
+        w.PutBytes(narrow ? Utf8(part) : part);
         break;
       }
       case kWrite:
+        if (narrow) data = Utf16(data);
         if (data.size() % unit) throw OraError(24801, "illegal parameter value in OCI lob function");
         lobs.Write(id, (offset - 1) * unit, data);
         amount = static_cast<int64_t>(data.size()) / unit;

@@ -342,9 +342,11 @@ void Session::PutLob(const Type& t, const Buffer* define, std::string_view v) {
     w.PutInt(kChunkSize);
     if (define && define->prefetch > 0) {
       std::string data = FEngine->lobs->Read(v, 0, static_cast<int64_t>(define->prefetch) * (clob ? 2 : 1));
-      if (clob) w.PutByte(1), w.PutInt(kNationalCharset);
+      const bool narrow = clob && FOptions.singleByte;
+      if (clob) w.PutByte(!narrow);
+      if (clob && !narrow) w.PutInt(kNationalCharset);
       if (clob) w.PutByte(t.national ? 2 : 1);
-      w.PutBytes(data);
+      w.PutBytes(narrow ? Utf8(data) : data);
     }
   }
   w.PutBytes(locator);
