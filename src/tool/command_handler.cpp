@@ -3,6 +3,7 @@
 #include "runtime/console.h"
 #include "tool/commands.h"
 #include "tool/help.h"
+#include "tool/logon_text.h"
 
 namespace tervak {
 namespace {
@@ -41,10 +42,10 @@ constexpr Row kCommands[] = {{u"connect", MakeCommand<TConnectCmd>},
 
 TDispatched CommandFor(const String& statement) {
   const String code(CodeOf(statement)), lower = AnsiLowerCase(code);
-  if (StartsWith(lower, u"select") && (EndsWith(lower, u"/g") || EndsWith(lower, u"\\g")))
+  if (lower.starts_with(u"select") && (lower.ends_with(u"/g") || lower.ends_with(u"\\g")))
     return {std::make_unique<TVResultCmd>(), statement.substr(0, statement.size() - 2)};
   for (const Row& row : kCommands)
-    if (StartsWith(lower, row.Word)) return {row.Command(), code};
+    if (lower.starts_with(row.Word)) return {row.Command(), code};
   return {std::make_unique<TSqlCmd>(), statement};
 }
 

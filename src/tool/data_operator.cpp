@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "runtime/console.h"
+#include "tool/logon_text.h"
 #include "tool/result_columns.h"
 
 namespace tervak {

@@ -1,7 +1,7 @@
 // The one connection of the program, and what every command runs on it.
 #pragma once
 
-#include "tool/table_name.h"
+#include "tool/sql_names.h"
 #include "tool/text_util.h"
 #include "universal/connection.h"
 #include "universal/dataset.h"

@@ -35,7 +35,7 @@ String TypedTable(const String& text, const TStringList& params) {
   const String typed = Trim(params.Value(u"desc"));
   if (!typed.empty()) return typed;
   const String lower = AnsiLowerCase(text);
-  const size_t word = StartsWith(lower, u"describe") ? 8 : StartsWith(lower, u"desc") ? 4 : text.size();
+  const size_t word = lower.starts_with(u"describe") ? 8 : lower.starts_with(u"desc") ? 4 : text.size();
   return Trim(StringView(text).substr(word));
 }
 

@@ -115,7 +115,7 @@ String GetConnectHelp() { return StringReplace(kConnect, u"\n", u"\r\n"); }
 
 void PrintHelp(const String& line) {
   TConsole& console = TConsole::Get();
-  auto asks = [&](const String& word) { return EndsWith(line, word) || EndsWith(line, word + u';'); };
+  auto asks = [&](const String& word) { return line.ends_with(word) || line.ends_with(word + u';'); };
   if (asks(u"unload")) {
     console.Write(kUnload);
   } else if (asks(u"load")) {

@@ -8,6 +8,7 @@
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
+#include "tool/line_splitter.h"
 #include "tool/load_statement.h"
 #include "tool/task.h"
 
@@ -23,6 +24,8 @@ enum class TLoadType { Append, Replace, Update };
 // Lines that go to the server together, and the memory that their values may take there and back.
 constexpr int kBatchLines = 500;
 constexpr size_t kBatchBytes = 8 << 20;
+
+constexpr int kCommitLines = 1000;
 
 // Loads the lines of a text file into a table through one prepared statement.
 //
@@ -48,7 +51,8 @@ class TSqlLoader {
     FNullText = WideToAnsi(null);
     FNullTextLower = WideToAnsi(AnsiLowerCase(null));
     FMaxErrors = params.Number(u"errors", 50);
-    FBuffer = std::max(params.Number(u"buffer", 1000), 1);
+    FBuffer = params.Number(u"buffer", kCommitLines);
+    if (FBuffer <= 0) FBuffer = kCommitLines;
     FBatchSize = FLoadType == TLoadType::Update ? 1 : std::min(kBatchLines, FBuffer);
   }
 

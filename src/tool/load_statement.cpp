@@ -85,15 +85,16 @@ void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
     return;
   }
   for (const AnsiView typed : *names) {
-    const String name = AnsiToWide(typed);
+    String name = AnsiToWide(typed);
     auto found = std::find_if(known.begin(), known.end(), [&](auto& k) { return k.Name == name; });
+    if (found == known.end()) name = Trim(name);
     if (found == known.end())
       found = std::find_if(known.begin(), known.end(), [&](auto& k) { return AnsiSameText(k.Name, name); });
     if (found == known.end() && !known.empty())
       throw EDatabaseError(u"Table " + FTable.Sql() + u" has no column \"" + name + u"\".");
     const bool special = found != known.end() && SqlName(found->Name) != found->Name;
     add({name, found == known.end() ? String() : found->Type},
-        special ? SqlName(found->Name) : SqlIdentifier(name));
+        special ? SqlName(found->Name) : SqlNameOf(name));
   }
 }
 

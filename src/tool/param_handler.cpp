@@ -3,6 +3,7 @@
 #include "runtime/console.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
+#include "tool/logon_text.h"
 
 namespace tervak {
 
@@ -49,7 +50,7 @@ void TParamHandler::Execute() {
   TConnectCmd command;
   RunCommand(command, logger, connect);
   RunTask(logger);
-  FQuit = StartsWith(LowerCase(Value(u"quit")), u"y");
+  FQuit = LowerCase(Value(u"quit")).starts_with(u"y");
 }
 
 void TParamHandler::RunTask(TLogger& logger) {

@@ -1,6 +1,7 @@
 #include "runtime/streams.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
+#include "tool/logon_text.h"
 
 namespace tervak {
 void TScriptCmd::Execute(const String& text) {
@@ -13,7 +14,7 @@ void TScriptCmd::Execute(const String& text) {
   for (int i = 0; i < count; ++i) {
     TDAStatement& statement = data.Script.GetStatements().GetItem(i);
     const String sql = statement.GetSQL();
-    if (StartsWith(AnsiLowerCase(sql), u"select")) {
+    if (AnsiLowerCase(sql).starts_with(u"select")) {
       TSqlCmd command;
       RunCommand(command, *GetLogger(), sql);
       continue;

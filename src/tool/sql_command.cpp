@@ -1,6 +1,7 @@
 #include "runtime/console.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
+#include "tool/logon_text.h"
 #include "tool/result_columns.h"
 #include "tool/statement_text.h"
 
@@ -29,11 +30,11 @@ constexpr TFeedback kFeedback[] = {
 
 String Feedback(const String& lower, int rowsAffected) {
   for (const TFeedback& row : kFeedback) {
-    if (!StartsWith(lower, row.Word)) continue;
+    if (!lower.starts_with(row.Word)) continue;
     if (!row.Table.empty()) {
       const String packed = StringReplace(lower, u" ", u"");
-      if (StartsWith(packed, String(row.Word) + u"table")) return String(row.Table);
-      if (StartsWith(packed, String(row.Word) + u"index")) return String(row.Index);
+      if (packed.starts_with(String(row.Word) + u"table")) return String(row.Table);
+      if (packed.starts_with(String(row.Word) + u"index")) return String(row.Index);
     }
     return Format(row.Text, rowsAffected);
   }
@@ -142,8 +143,8 @@ void TSqlCmd::Execute(const String& text) {
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before execute sql.");
   const String lower = AnsiLowerCase(text);
-  const THeader header = EndsWith(lower, u"/0h")   ? THeader::Never
-                         : EndsWith(lower, u"/1h") ? THeader::Once
+  const THeader header = lower.ends_with(u"/0h")   ? THeader::Never
+                         : lower.ends_with(u"/1h") ? THeader::Once
                                                    : THeader::Every10Rows;
   const String sql = header == THeader::Every10Rows ? text : text.substr(0, text.size() - 3);
   Log(MaskConnects(sql));

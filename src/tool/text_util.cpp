@@ -1,9 +1,6 @@
 #include "tool/text_util.h"
 
-#include <unicode/utf8.h>
-
 #include <cmath>
-#include <cstring>
 
 #include "runtime/datetime.h"
 #include "runtime/numbers.h"
@@ -90,68 +87,6 @@ std::vector<String> SplitDelimitedText(StringView text, char16_t delimiter, char
   return fields;
 }
 
-const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
-  const char* at = line.data();
-  const char* const end = at + line.size();
-  FFields.clear();
-  FUnquoted.clear();
-  FOpen = false;
-  auto is = [&](const AnsiString& mark) {
-    return at < end && !mark.empty() && *at == mark[0] &&
-           (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
-  };
-  auto skip = [&] {  // blanks and control characters but for the tab
-    while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t') ++at;
-  };
-  skip();
-  while (at < end) {
-    if (is(FQuote)) {
-      FUnquoted.reserve(line.size());  // so that the fields stay where they are
-      const size_t start = FUnquoted.size();
-      at += FQuote.size();
-      for (FOpen = true; FOpen;) {
-        const size_t length = AnsiView(at, end).find(FQuote);
-        if (length == AnsiView::npos) {
-          FUnquoted.append(at, end);
-          at = end;
-          break;
-        }
-        FUnquoted.append(at, length);
-        at += length + FQuote.size();
-        FOpen = is(FQuote);  // doubled: one of the text
-        if (FOpen) FUnquoted += FQuote, at += FQuote.size();
-      }
-      FFields.push_back(AnsiView(FUnquoted).substr(start));
-    } else {
-      const char* const start = at;
-      for (;; ++at) {
-        const void* const found = std::memchr(at, FDelimiter[0], static_cast<size_t>(end - at));
-        at = found ? static_cast<const char*>(found) : end;
-        if (at == end || is(FDelimiter)) break;  // other characters may share its first byte
-      }
-      FFields.emplace_back(start, at);
-    }
-    skip();
-    if (is(FDelimiter)) {
-      at += FDelimiter.size();
-      skip();
-      if (at == end) FFields.emplace_back();
-    }
-  }
-  return FFields;
-}
-
-bool IsValidAnsi(AnsiView text) {
-  if (SystemCodePage() != 65001) return true;
-  const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
-  for (size_t at = AsciiLength(text); at < text.size(); at += AsciiLength(text.substr(at))) {
-    UChar32 c;
-    U8_NEXT(bytes, at, text.size(), c);
-    if (c < 0) return false;
-  }
-  return true;
-}
-
 String SubstrBefore(StringView text, StringView separator) {
   size_t i = text.find(separator);
   return String(i == StringView::npos ? StringView() : text.substr(0, i));
@@ -163,40 +98,7 @@ String SubstrAfter(StringView text, StringView separator) {
 }
 
 String DequoteArgument(StringView text) { return DequotedStr(text, u'"'); }
-bool StartsWith(StringView text, StringView prefix) { return text.starts_with(prefix); }
-bool EndsWith(StringView text, StringView suffix) { return text.ends_with(suffix); }
 bool ContainsText(StringView text, StringView part) { return text.find(part) != StringView::npos; }
-
-String SqlIdentifier(const String& name) {
-  auto letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z'); };
-  bool plain = !name.empty() && letter(name[0]);
-  for (char16_t c : name)
-    plain &= letter(c) || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#';
-  const bool quoted = name.size() > 2 && name.find(u'"') == 0 && name.find(u'"', 1) == name.size() - 1;
-  return plain || quoted ? name : QuotedStr(name, u'"');
-}
-
-String SqlName(const String& dictionaryName) {
-  static constexpr StringView reserved =
-      u" ACCESS ADD ALL ALTER AND ANY AS ASC AUDIT BETWEEN BY CHAR CHECK CLUSTER COLUMN COMMENT COMPRESS "
-      u"CONNECT "
-      u"CREATE CURRENT DATE DECIMAL DEFAULT DELETE DESC DISTINCT DROP ELSE EXCLUSIVE EXISTS FILE FLOAT FOR "
-      u"FROM "
-      u"GRANT GROUP HAVING IDENTIFIED IMMEDIATE IN INCREMENT INDEX INITIAL INSERT INTEGER INTERSECT INTO IS "
-      u"LEVEL "
-      u"LIKE LOCK LONG MAXEXTENTS MINUS MLSLABEL MODE MODIFY NOAUDIT NOCOMPRESS NOT NOWAIT NULL NUMBER OF "
-      u"OFFLINE "
-      u"ON ONLINE OPTION OR ORDER PCTFREE PRIOR PUBLIC RAW RENAME RESOURCE REVOKE ROW ROWID ROWNUM ROWS "
-      u"SELECT "
-      u"SESSION SET SHARE SIZE SMALLINT START SUCCESSFUL SYNONYM SYSDATE TABLE THEN TO TRIGGER UID UNION "
-      u"UNIQUE "
-      u"UPDATE USER VALIDATE VALUES VARCHAR VARCHAR2 VIEW WHENEVER WHERE WITH ";
-  const bool plain = AnsiUpperCase(dictionaryName) == dictionaryName &&
-                     reserved.find(u' ' + dictionaryName + u' ') == StringView::npos;
-  return plain ? SqlIdentifier(dictionaryName) : QuotedStr(dictionaryName, u'"');
-}
-
-String SqlLiteral(const String& text) { return QuotedStr(text); }
 
 String SafeFileName(const String& name) {
   String safe = name;
@@ -204,57 +106,6 @@ String SafeFileName(const String& name) {
     if (c == u'/' || c == u'\\' || c == u':' || c < u' ' || c == 0x7F) c = u'_';
   if (safe.empty() || safe == u"." || safe == u"..") safe = String(std::max<size_t>(safe.size(), 1), u'_');
   return safe;
-}
-
-TLogon SplitLogon(const String& text) {
-  size_t at = text.rfind(u'@');
-  TLogon logon;
-  logon.Server = at == String::npos ? String() : text.substr(at + 1);
-  String credentials = text.substr(0, at);
-  size_t slash = credentials.find(u'/');
-  if (slash == String::npos) {
-    logon.User = credentials;
-    return logon;
-  }
-  logon.User = credentials.substr(0, slash);
-  logon.Password = credentials.substr(slash + 1);
-  return logon;
-}
-
-String MaskLogon(const String& text) {
-  size_t at = text.rfind(u'@');
-  String credentials = text.substr(0, at);
-  size_t slash = credentials.find(u'/');
-  if (slash == String::npos) return text;
-  String user = credentials.substr(0, slash);
-  if (user.size() > 1) user.replace(1, String::npos, user.size() - 1, u'*');
-  return user + u"/******" + (at == String::npos ? String() : text.substr(at));
-}
-
-String MaskConnects(const String& text) {
-  const String lower = LowerCase(text);
-  String shown;
-  size_t done = 0;
-  for (size_t at = lower.find(u"conn"); at != String::npos; at = lower.find(u"conn", at + 1)) {
-    const size_t word = at + (lower.compare(at, 7, u"connect") == 0 ? 7 : 4);
-    const size_t logon = lower.find_first_not_of(u" \t", word);
-    if (at < done || logon == String::npos || logon == word) continue;
-    if (StartsWith(StringView(lower).substr(logon), u"by ")) continue;  // of a query
-    const size_t end = std::min(text.find_first_of(u"\r\n", logon), text.size());
-    shown += text.substr(done, logon - done) + MaskLogon(text.substr(logon, end - logon));
-    done = end;
-  }
-  return shown + text.substr(done);
-}
-
-bool HoldsLogon(const String& text) {
-  const String lower = LowerCase(TrimLeft(text));
-  if (StartsWith(lower, u"conn") && ContainsText(lower, u"/")) return true;
-  for (size_t slash = lower.find(u'/'); slash != String::npos; slash = lower.find(u'/', slash + 1)) {
-    const size_t end = lower.find_first_of(u"@ \t\r\n", slash);
-    if (end != String::npos && lower[end] == u'@') return true;
-  }
-  return false;
 }
 
 String MillisecondsToText(double ms) {

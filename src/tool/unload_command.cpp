@@ -19,8 +19,8 @@ constexpr size_t kBlock = 256 << 10;
 // A statement as people keep it: without the ";" or the line "/" that ends it.
 String WithoutEnd(const String& sql) {
   String text = TrimRight(sql);
-  if (EndsWith(text, u"\n/")) text = TrimRight(text.substr(0, text.size() - 1));
-  if (EndsWith(text, u";")) text.pop_back();
+  if (text.ends_with(u"\n/")) text = TrimRight(text.substr(0, text.size() - 1));
+  if (text.ends_with(u";")) text.pop_back();
   return text;
 }
 

@@ -325,7 +325,7 @@ TEST_F(SessionTest, AReplacingLoadThatBringsNothingInLeavesTheTable) {
 TEST_F(SessionTest, LoadReplacesRowsByKey) {
   Server.Execute("create table t (n number, s varchar2(3))");
   Server.Execute("insert into t values (1, 'old')");
-  Write("in", "N,S\n1,new\n2,(null)\n");
+  Write("in", "N , S\n1,new\n2,(null)\n");
   const AnsiString load =
       "load table=t loadtype=update delimiter=, header=y datafile=" + File("in") + " updatekey=";
   Run({load + "n;"});

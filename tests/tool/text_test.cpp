@@ -4,7 +4,9 @@
 
 #include "runtime/streams.h"
 #include "tool/block_text_reader.h"
-#include "tool/table_name.h"
+#include "tool/line_splitter.h"
+#include "tool/logon_text.h"
+#include "tool/sql_names.h"
 #include "tool/text_util.h"
 
 namespace tervak {
@@ -53,9 +55,9 @@ TEST(Logon, SplitsAtTheFirstSlashAndTheLastAt) {
 }
 
 TEST(Names, StayInTheirPlace) {
-  EXPECT_EQ(SqlIdentifier(u"Emp_1$"), u"Emp_1$");
-  EXPECT_EQ(SqlIdentifier(u"a) values (1);--"), u"\"a) values (1);--\"");
-  EXPECT_EQ(SqlIdentifier(u"a\"b"), u"\"a\"\"b\"");
+  EXPECT_EQ(SqlNameOf(u"Emp_1$"), u"Emp_1$");
+  EXPECT_EQ(SqlNameOf(u"a) values (1);--"), u"\"a) values (1);--\"");
+  EXPECT_EQ(SqlNameOf(u"a\"b"), u"\"a\"\"b\"");
   EXPECT_EQ(SafeFileName(u"../etc/x"), u".._etc_x");
   EXPECT_EQ(SafeFileName(u".."), u"__");
 }

@@ -1,4 +1,4 @@
-// A table as one types it: emp, scott.emp, "Mixed", hr."my table".
+// Names and values in SQL, and tables as one types them: emp, scott.emp, "Mixed", hr."my table".
 //
 // Names go by the rules of SQL: one in double quotes stands for exactly itself, a plain one for its upper case.
 // A name that SQL would not take as it stands (my table, _x) needs no quotes here.
@@ -20,7 +20,10 @@ struct TTableName {
 };
 
 // For names of columns too.
-String DictionaryName(const String& typed);  // as the dictionary spells it
-String SqlNameOf(const String& typed);       // as typed, in quotes where SQL needs them
+String DictionaryName(const String& typed);    // as the dictionary spells it
+String SqlNameOf(const String& typed);         // as typed, in quotes where SQL needs them
+String SqlName(const String& dictionaryName);  // that names exactly this, whatever its case and words
+
+String SqlLiteral(const String& text);  // in single quotes, inner ones doubled
 
 }  // namespace tervak

@@ -1,0 +1,73 @@
+#include "tool/line_splitter.h"
+
+#include <unicode/utf8.h>
+
+#include <cstring>
+
+#include "runtime/text.h"
+
+namespace tervak {
+
+const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
+  const char* at = line.data();
+  const char* const end = at + line.size();
+  FFields.clear();
+  FUnquoted.clear();
+  FOpen = false;
+  auto is = [&](const AnsiString& mark) {
+    return at < end && !mark.empty() && *at == mark[0] &&
+           (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
+  };
+  auto skip = [&] {  // blanks and control characters but for the tab
+    while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t') ++at;
+  };
+  skip();
+  while (at < end) {
+    if (is(FQuote)) {
+      FUnquoted.reserve(line.size());  // so that the fields stay where they are
+      const size_t start = FUnquoted.size();
+      at += FQuote.size();
+      for (FOpen = true; FOpen;) {
+        const size_t length = AnsiView(at, end).find(FQuote);
+        if (length == AnsiView::npos) {
+          FUnquoted.append(at, end);
+          at = end;
+          break;
+        }
+        FUnquoted.append(at, length);
+        at += length + FQuote.size();
+        FOpen = is(FQuote);  // doubled: one of the text
+        if (FOpen) FUnquoted += FQuote, at += FQuote.size();
+      }
+      FFields.push_back(AnsiView(FUnquoted).substr(start));
+    } else {
+      const char* const start = at;
+      for (;; ++at) {
+        const void* const found = std::memchr(at, FDelimiter[0], static_cast<size_t>(end - at));
+        at = found ? static_cast<const char*>(found) : end;
+        if (at == end || is(FDelimiter)) break;  // other characters may share its first byte
+      }
+      FFields.emplace_back(start, at);
+    }
+    skip();
+    if (is(FDelimiter)) {
+      at += FDelimiter.size();
+      skip();
+      if (at == end) FFields.emplace_back();
+    }
+  }
+  return FFields;
+}
+
+bool IsValidAnsi(AnsiView text) {
+  if (SystemCodePage() != 65001) return true;
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
+  for (size_t at = AsciiLength(text); at < text.size(); at += AsciiLength(text.substr(at))) {
+    UChar32 c;
+    U8_NEXT(bytes, at, text.size(), c);
+    if (c < 0) return false;
+  }
+  return true;
+}
+
+}  // namespace tervak

@@ -1,0 +1,31 @@
+// The lines of a data file as bytes in the system's code page.
+#pragma once
+
+#include <vector>
+
+#include "runtime/types.h"
+
+namespace tervak {
+
+// Cuts a line into fields. A field keeps its
+// inner and trailing blanks and loses its leading ones. The delimiter and the quote are whole characters of
+// one or more bytes.
+class TLineSplitter {
+ public:
+  TLineSplitter(AnsiView delimiter, AnsiView quote) : FDelimiter(delimiter), FQuote(quote) {}
+  // The fields live until the next call, and no longer than the line.
+  const std::vector<AnsiView>& Split(AnsiView line);
+  const std::vector<AnsiView>& Fields() const { return FFields; }
+  bool IsOpen() const { return FOpen; }  // the line ended inside the quotes of its last field
+  const AnsiString& Quote() const { return FQuote; }
+
+ private:
+  AnsiString FDelimiter, FQuote;
+  std::vector<AnsiView> FFields;
+  AnsiString FUnquoted;  // the text of the quoted ones
+  bool FOpen = false;
+};
+
+bool IsValidAnsi(AnsiView text);  // the bytes are characters of that code page
+
+}  // namespace tervak

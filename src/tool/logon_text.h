@@ -1,0 +1,17 @@
+// Logons as one types them, user/password@server, and how messages show them.
+#pragma once
+
+#include "runtime/types.h"
+
+namespace tervak {
+
+// Cut at the first "/" and the last "@".
+struct TLogon {
+  String User, Password, Server;
+};
+TLogon SplitLogon(const String& text);
+String MaskLogon(const String& text);     // s****/******@server
+String MaskConnects(const String& text);  // the logons behind CONNECT in statements or comments
+bool HoldsLogon(const String& text);      // a CONNECT, or user/password@ anywhere
+
+}  // namespace tervak

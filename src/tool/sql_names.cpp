@@ -1,0 +1,69 @@
+#include "tool/sql_names.h"
+
+#include "runtime/strings.h"
+
+namespace tervak {
+namespace {
+
+constexpr StringView kReserved =
+    u" ACCESS ADD ALL ALTER AND ANY AS ASC AUDIT BETWEEN BY CHAR CHECK CLUSTER COLUMN COMMENT "
+    u"COMPRESS CONNECT CREATE CURRENT DATE DECIMAL DEFAULT DELETE DESC DISTINCT DROP ELSE "
+    u"EXCLUSIVE EXISTS FILE FLOAT FOR FROM GRANT GROUP HAVING IDENTIFIED IMMEDIATE IN "
+    u"INCREMENT INDEX INITIAL INSERT INTEGER INTERSECT INTO IS LEVEL LIKE LOCK LONG "
+    u"MAXEXTENTS MINUS MLSLABEL MODE MODIFY NOAUDIT NOCOMPRESS NOT NOWAIT NULL NUMBER OF "
+    u"OFFLINE ON ONLINE OPTION OR ORDER PCTFREE PRIOR PUBLIC RAW RENAME RESOURCE REVOKE ROW "
+    u"ROWID ROWNUM ROWS SELECT SESSION SET SHARE SIZE SMALLINT START SUCCESSFUL SYNONYM "
+    u"SYSDATE TABLE THEN TO TRIGGER UID UNION UNIQUE UPDATE USER VALIDATE VALUES VARCHAR "
+    u"VARCHAR2 VIEW WHENEVER WHERE WITH ";
+
+// Quoted when it is neither plain nor quoted already.
+String SqlIdentifier(const String& name) {
+  auto letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z'); };
+  bool plain = !name.empty() && letter(name[0]);
+  for (char16_t c : name)
+    plain &= letter(c) || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#';
+  const bool quoted = name.size() > 2 && name.find(u'"') == 0 && name.find(u'"', 1) == name.size() - 1;
+  return plain || quoted ? name : QuotedStr(name, u'"');
+}
+
+}  // namespace
+
+TTableName::TTableName(StringView typed, const String& owner) : Owner(owner), Table(typed) {
+  bool quoted = false;
+  for (size_t i = 0; i < typed.size(); ++i) {
+    if (typed[i] == u'"') quoted = !quoted;
+    if (typed[i] != u'.' || quoted) continue;
+    Owner = Trim(typed.substr(0, i));
+    Table = Trim(typed.substr(i + 1));
+    return;
+  }
+}
+
+String TTableName::DictionaryOwner() const { return DictionaryName(Owner); }
+String TTableName::DictionaryTable() const { return DictionaryName(Table); }
+
+String TTableName::Sql(const String& user) const {
+  if (!user.empty() && DictionaryOwner() == DictionaryName(user)) return SqlNameOf(Table);
+  return SqlNameOf(Owner) + u"." + SqlNameOf(Table);
+}
+
+String DictionaryName(const String& typed) {
+  if (typed.size() > 2 && typed.front() == u'"' && SqlIdentifier(typed) == typed)
+    return typed.substr(1, typed.size() - 2);
+  return SqlIdentifier(typed) == typed ? AnsiUpperCase(typed) : typed;
+}
+
+String SqlNameOf(const String& typed) {
+  const String exact = SqlName(DictionaryName(typed));
+  return exact.front() == u'"' ? exact : SqlIdentifier(typed);
+}
+
+String SqlName(const String& dictionaryName) {
+  const bool plain = AnsiUpperCase(dictionaryName) == dictionaryName &&
+                     kReserved.find(u' ' + dictionaryName + u' ') == StringView::npos;
+  return plain ? SqlIdentifier(dictionaryName) : QuotedStr(dictionaryName, u'"');
+}
+
+String SqlLiteral(const String& text) { return QuotedStr(text); }
+
+}  // namespace tervak
