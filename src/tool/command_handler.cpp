@@ -60,7 +60,8 @@ void TCommandHandler::Start() {
   String prompt(kPrompt);
   while (std::optional<String> line = console.ReadLine(prompt)) {
     const bool gathering = !FStatement.Text().empty();
-    if (!Trim(*line).empty() && !HoldsLogon(FStatement.Text() + *line)) console.Remember(*line);
+    const String word(CodeOf(FStatement.Text()).substr(0, 4));  // tells whether it is a CONNECT
+    if (!Trim(*line).empty() && !HoldsLogon(word + u' ' + *line)) console.Remember(*line);
     const String lower = AnsiLowerCase(Trim(*line));
     if (!FStatement.IsDefinition() && Asks(lower, u"exit", gathering)) break;
     if (!FStatement.IsDefinition() && Asks(lower, u"help", gathering)) {

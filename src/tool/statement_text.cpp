@@ -39,7 +39,8 @@ TStatementText::TState TStatementText::Add(StringView line) {
     Clear();
     return TState::Empty;
   }
-  FText += Trim(FText).empty() ? TrimLeft(line) : String(line);
+  const bool begun = std::any_of(FText.begin(), FText.end(), [](char16_t c) { return c > u' '; });
+  FText += begun ? String(line) : TrimLeft(line);
   bool keepsEnd = false;
   if (!FClassified) {
     const String code = AnsiLowerCase(CodeOf(FText));
