@@ -26,6 +26,7 @@ static constexpr TFieldTypeInfo Infos[] = {
     {ftTime, u"Time", false, false},
     {ftDateTime, u"DateTime", false, false},
     {ftTimeStamp, u"TimeStamp", false, false},
+    {ftTimeStampTZ, u"TimeStampTZ", false, false},
     {ftString, u"String", true, false},
     {ftWideString, u"WideString", true, false},
     {ftMemo, u"Memo", false, false},

@@ -150,7 +150,7 @@ void TOCIRecordSet::DescribeIfNeeded(bool disableInitFields) {
     InitFields();
   SetCommandType();
   if (!RowsReturn()) throw Exception(u"SQL statement doesn't return rows");
-  if (FFetchCursor->Scrollable) RaiseOCINotLinked();  // the network client only fetches forward
+  if (FFetchCursor->Scrollable) throw Exception(u"Scrollable cursors are not supported in Direct mode");
   Command().SetCursor(FFetchCursor.Get());
 }
 

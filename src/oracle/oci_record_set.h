@@ -152,6 +152,7 @@ class TOCIRecordSet : public TCRRecordSet {
   uint32_t CountColumns(OCIHandle stmt);
   TColumnInfo DescribeColumn(OCIHandle stmt, uint32_t position);
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
+  void SetAttributeFieldType(TOCIFieldDesc& field);
   int GetNlsFormatLength(int nlsParam);
 
   void Execute();

@@ -224,7 +224,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
       if (isText) length *= 2;
       break;
     case dtReference:
-      length = 500;  // digits
+      length = kMostRefDigits;
       break;
     case dtRowId:
       length = 18;
@@ -236,9 +236,10 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     case dtTimeStampLTZ:
     case dtTimeStampTZ:
       field.TimeAsText = type == dtWideString && command.Options().TimeStampAsString;
-      if (field.TimeAsText)
-        length = TimeTextLength(subType, scale);
-      else if (isText)
+      if (field.TimeAsText) {
+        field.CharLength = Limit(TimeTextLength(subType, scale));
+        length = field.CharLength + 1;  // the sign of years before the first
+      } else if (isText)
         length = GetNlsFormatLength(subType == dtTimeStampTZ ? nlsTimeStampTZFormat : nlsTimeStampFormat);
       break;
     case dtIntervalYM:
@@ -272,6 +273,29 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.SetSubDataType(subType);
   field.Fixed = field.DBType == odChar || field.DBType == odNChar;
   field.Size = RecordSetClass().GetBufferSize(type, field.Length);
+}
+
+// REFs show their digits. So do numbers where columns of them do.
+void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
+  const TObjectType& owner = *field.ParentField()->ObjectType();
+  const TAttribute& attribute =
+      *(owner.DataType == dtObject ? owner.FindAttribute(field.Name()) : owner.GetAttribute(0));
+  const auto& options = Command().Options();
+  const bool isNumber =
+      attribute.DataType == dtInt32 || attribute.DataType == dtInt64 || attribute.DataType == dtFloat;
+  const bool isBinary = attribute.SubDataType == dtBinaryFloat || attribute.SubDataType == dtBinaryDouble;
+  const bool asText = options.FieldsAsString || (options.NumberAsString && !isBinary);
+  if (attribute.DataType == dtReference)
+    field.ReadOnly = true;
+  else if (!isNumber || !asText)
+    return;
+  else if (!isBinary)
+    field.DBType = odNumber;
+  field.DBLength = attribute.Length;
+  field.DBScale = attribute.Scale;
+  field.SetDataType(Command().Connection().Options().UseUnicode ? dtWideString : dtString);
+  field.Length = Limit(static_cast<int64_t>(RecordTextLength(attribute)));
+  field.Size = RecordSetClass().GetBufferSize(field.DataType(), field.Length);
 }
 
 void TOCIRecordSet::CreateFieldDescs() {
@@ -315,8 +339,11 @@ void TOCIRecordSet::CreateFieldDescs() {
         SetFieldType(field, column);
         field.Required = !column.Nullable && column.Name != u"ROWID";
         TFieldDesc* const added = FFields->Add(std::move(made));
-        if (added->DataType() == dtObject || added->DataType() == dtArray)
+        if (added->DataType() == dtObject || added->DataType() == dtArray) {
           AddObjectFieldDescs(added->ObjectType(), added);
+          for (int i = added->FieldNo; i < FFields->Count(); ++i)
+            SetAttributeFieldType(static_cast<TOCIFieldDesc&>(*(*FFields)[i]));
+        }
       }
     }
     command.GetSQLInfo().ParseTablesInfo(command.GetSQL(), FTablesInfo);

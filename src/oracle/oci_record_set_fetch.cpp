@@ -7,6 +7,7 @@
 #include "common/memory.h"
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
+#include "oracle/ora_date.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_time.h"
@@ -24,7 +25,7 @@ void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String&
   static const TDateTimeFormat formats[2][2] = {
       {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS TZH:TZM")},
       {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
-  text.clear();
+  text = IsBeforeYearOne(time.Value().data()) ? u"-" : u"";
   formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
   Assert(text.size() <= field.Length, "The text of a time stamp is longer than its column");
   Marshal::Write<uint16_t>(value, field.Offset - field.DataOffset, static_cast<uint16_t>(text.size()));
@@ -89,6 +90,7 @@ void TOCIRecordSet::AllocFetchBuffer() {
         if (field.FetchType() == dtNumber) bySlot(TFetchColumn::RoundedNumber, sizeof(TOCINumberValue));
         break;
       case dtSQLTimeStamp:
+      case dtSQLTimeStampOffset:
         bySlot(TFetchColumn::SQLTime, sizeof(OCIHandle));
         break;
       case dtBlob:
@@ -349,7 +351,11 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
     case TFetchColumn::SQLTime:
       forValues([&](uint8_t* value, uint8_t*, int row) {
         const TOCIDateTime& time = FetchedTime(column, row);
-        Marshal::Write<TSQLTimeStamp>(value, 0, ToSQLTimeStamp(time));
+        if (field.DataType() == dtSQLTimeStampOffset)
+          Marshal::Write<TSQLTimeStampOffset>(
+              value, 0, FTimes[static_cast<size_t>(column.Times + row)]->GetAsSQLTimeStampOffset());
+        else
+          Marshal::Write<TSQLTimeStamp>(value, 0, ToSQLTimeStamp(time));
         if (column.Field->ExactOffset >= 0) KeepExactValue(*column.Field, value - field.DataOffset, time);
       });
       break;

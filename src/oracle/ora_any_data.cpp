@@ -151,7 +151,7 @@ void TOraAnyData::BeforeBind() {
     const std::shared_ptr<TNetTypeDescriptor> type = object->ObjectType()->Descriptor().shared_from_this();
     MakeContent(type->TypeCode, false, type);
     TSharedObject* const source = object.Get();
-    FContent->SetAttributeValue(kValue, &source, 0);
+    FContent->SetAttributeValue(kValue, {&source, 0, FSetType});
   }
   FContent->BeforeBind();
   auto& content = dynamic_cast<TNetObject&>(*ObjectOf(*FContent->OCIHandlePtr()));

@@ -110,7 +110,7 @@ struct TFetchRule {
 TOraConverterManager::TOraConverterManager() {
   const std::initializer_list<TDataTypeCode> wholes = {dtBoolean, dtInt8,  dtUInt8,  dtInt16,
                                                        dtUInt16,  dtInt32, dtUInt32, dtInt64};
-  const std::initializer_list<TDataTypeCode> integers = {dtInt8,   dtUInt8, dtInt16, dtUInt16,
+  const std::initializer_list<TDataTypeCode> integers = {dtInt8,  dtUInt8,  dtInt16, dtUInt16,
                                                          dtInt32, dtUInt32, dtInt64};
   const std::initializer_list<TDataTypeCode> texts = {dtString, dtExtString, dtWideString, dtExtWideString};
   const TFetchRule rules[] = {
@@ -167,6 +167,8 @@ TOraConverterManager::TOraConverterManager() {
           dtExtVarBytes},
          dtSQLTimeStamp});
   }
+
+  add({odTimeStampTZ, {dtSQLTimeStampOffset}, dtSQLTimeStampOffset});
 
   const std::pair<TDataTypeCode, TDataTypeCode> blobs[] = {{dtBlob, dtOraBlob},
                                                            {dtBlob, dtBFile},

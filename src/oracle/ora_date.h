@@ -6,6 +6,11 @@
 
 namespace tervak {
 
+// Dates and times of the program have no years before the first: they lose their sign there. Texts have it.
+inline bool IsBeforeYearOne(const void* date) {
+  const auto* b = static_cast<const uint8_t*>(date);
+  return b[0] < 100 || b[1] < 100;
+}
 TTimeStamp OraDateToTimeStamp(const void* date);
 TDateTime OraDateToDateTime(const void* date);
 double OraDateToMSecs(const void* date);              // since 0001-01-01, that day being 1

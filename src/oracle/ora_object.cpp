@@ -283,8 +283,11 @@ static bool IsNumber(const TAttribute& attribute) {
 }
 
 String TOraObject::ReadString(StringView path) {
-  const TPlace place = Locate<dtString, dtWideString, dtInt32, dtInt64, dtFloat>(path, false, u"OCIString");
+  const TPlace place =
+      Locate<dtString, dtWideString, dtInt32, dtInt64, dtFloat, dtReference>(path, false, u"OCIString");
   if (!place.Slot || place.Slot->IsNull()) return {};
+  if (place.Attribute->DataType == dtReference)
+    return static_cast<TOraRef*>(place.Holder->Child(*place.Attribute, place.Index))->GetAsHex();
   if (IsBinary(*place.Attribute)) return FloatToStr(ReadFloat(path));
   if (IsNumber(*place.Attribute)) return OraNumberToStr(place.Slot->Get<TOCINumberValue>().Bytes());
   TNetString& text = *place.Slot->As<TNetString>();
@@ -313,23 +316,28 @@ void TOraObject::WriteString(StringView path, StringView value) {
 
 // --- The forms of records
 
+size_t RecordTextLength(const TAttribute& attribute) {
+  if (attribute.DataType == dtReference) return kMostRefDigits;
+  return IsNumber(attribute) ? TOCINumber::MaxTextLength : attribute.Length;
+}
+
 void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
   const TPlace place = Locate(path, false);
   value.Data = nullptr;
   value.Len = 0;
   value.IsNull = GetAttrIsNull(path);
-  const TDataTypeCode type = place.Attribute->DataType;
   const auto give = [&]<class T>(T number) {
     value.Buffer.resize(sizeof number);
     Marshal::Write<T>(value.Buffer.data(), 0, number);
   };
   const auto giveText = [&](const void* text, size_t length, size_t unit) {
-    if (length > place.Attribute->Length) throw EDatabaseError(Format(u"Value of %s is too long", path));
+    if (length > RecordTextLength(*place.Attribute))
+      throw EDatabaseError(Format(u"Value of %s is too long", path));
     value.Buffer.assign((length + 1) * unit, 0);
     CopyBuffer(text, value.Buffer.data(), static_cast<ptrdiff_t>(length * unit));
     value.Len = static_cast<uint16_t>(length);
   };
-  switch (type) {
+  switch (value.DataType) {
     case dtString:
       if (!value.IsNull) {
         const AnsiString text = WideToAnsi(ReadString(path));
@@ -343,7 +351,7 @@ void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
       }
       break;
     case dtInt32:
-      if (!value.IsNull) give(static_cast<int32_t>(ReadLargeInt(path)));
+      if (!value.IsNull) give(ReadInteger(path));
       break;
     case dtInt64:
       if (!value.IsNull) give(ReadLargeInt(path));
@@ -360,31 +368,31 @@ void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
   if (!value.Buffer.empty()) value.Data = value.Buffer.data();
 }
 
-void TOraObject::SetAttributeValue(StringView path, const void* value, uint16_t len) {
+void TOraObject::SetAttributeValue(StringView path, const TFieldValue& value) {
   const TPlace place = Locate(path, true);
   TSharedObject* const child = place.Holder->FindChild(place.Index);
-  if (!value) {
+  if (!value.Data) {
     if (child) ChildValue(*child).SetNull();
     return place.Slot->SetNull(true);
   }
-  switch (place.Attribute->DataType) {
+  switch (value.DataType) {
     case dtString:
-      return WriteString(path, AnsiToWide({static_cast<const char*>(value), len}));
+      return WriteString(path, AnsiToWide({reinterpret_cast<const char*>(value.Data), value.Len}));
     case dtWideString: {
-      String text(len, u'\0');
-      CopyBuffer(value, text.data(), 2 * ptrdiff_t{len});
+      String text(value.Len, u'\0');
+      CopyBuffer(value.Data, text.data(), 2 * ptrdiff_t{value.Len});
       return WriteString(path, text);
     }
     case dtInt32:
-      return WriteInteger(path, Marshal::ReadInt32(value));
+      return WriteInteger(path, Marshal::ReadInt32(value.Data));
     case dtInt64:
-      return WriteLargeInt(path, Marshal::ReadInt64(value));
+      return WriteLargeInt(path, Marshal::ReadInt64(value.Data));
     case dtFloat:
-      return WriteFloat(path, Marshal::Read<double>(value));
+      return WriteFloat(path, Marshal::Read<double>(value.Data));
     case dtDateTime:
-      return WriteDateTime(path, Marshal::Read<TDateTime>(value));
+      return WriteDateTime(path, Marshal::Read<TDateTime>(value.Data));
     default:
-      TSharedObject* const source = Marshal::ReadPtr<TSharedObject>(value);
+      TSharedObject* const source = Marshal::ReadPtr<TSharedObject>(value.Data);
       if (!source) throw EConvertError(u"Cannot convert type");
       ChildValue(*place.Holder->Child(*place.Attribute, place.Index)).CopyFrom(*source);
   }

@@ -15,6 +15,10 @@
 
 namespace tervak {
 
+// What an attribute takes in a field of text: bytes or UTF-16 units.
+constexpr size_t kMostRefDigits = 500;
+size_t RecordTextLength(const TAttribute& attribute);
+
 class TOraObject : public TDBObject, public TOraValue {
  public:
   explicit TOraObject(Ref<TOCISvcCtx> svcCtx = {}, TOraType* type = nullptr);
@@ -41,7 +45,7 @@ class TOraObject : public TDBObject, public TOraValue {
 
   // --- Attributes
   void GetAttributeValue(StringView path, TFieldValue& value) override;
-  void SetAttributeValue(StringView path, const void* value, uint16_t len) override;
+  void SetAttributeValue(StringView path, const TFieldValue& value) override;
   bool GetAttrIsNull(StringView path) override;
 
   // EConvertError for an attribute of another kind.
@@ -49,7 +53,7 @@ class TOraObject : public TDBObject, public TOraValue {
   int ReadInteger(StringView path) { return ToInt32(ReadLargeInt(path)); }
   int64_t ReadLargeInt(StringView path);  // without the fraction; ERangeError when there is no room
   TDateTime ReadDateTime(StringView path);
-  String ReadString(StringView path);  // of numbers with every digit
+  String ReadString(StringView path);  // of numbers with every digit; of a REF the hexadecimal ones
   void WriteFloat(StringView path, double value);
   void WriteInteger(StringView path, int value) { WriteLargeInt(path, value); }
   void WriteLargeInt(StringView path, int64_t value);

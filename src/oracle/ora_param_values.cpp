@@ -1,6 +1,5 @@
 // The values of parameters.
 #include "common/memory.h"
-#include "runtime/timestamp_offset.h"
 #include "oracle/ora_date.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
@@ -8,6 +7,7 @@
 #include "oracle/ora_param_desc.h"
 #include "oracle/ora_time.h"
 #include "recordstore/line_breaks.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -67,9 +67,10 @@ void PutTime(TOraTimeStamp& time, const Variant& value, bool hasZone) {
   // With more digits than the types of the program have: "2024-02-29 13:45:59.123456789 +05:30".
   constexpr size_t kFraction = 19;
   const String text = value.ToString();
-  if (text.size() > kFraction + 4 && text[4] == u'-' && text[kFraction] == u'.') {
-    time.Value().Parse(text, hasZone ? u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM" : u"YYYY-MM-DD HH24:MI:SS.FF");
-    return;
+  const size_t sign = text.starts_with(u'-');  // of a year before the first
+  if (text.size() > sign + kFraction + 4 && text[sign + 4] == u'-' && text[sign + kFraction] == u'.') {
+    const String model = sign ? u"SYYYY-MM-DD HH24:MI:SS.FF" : u"YYYY-MM-DD HH24:MI:SS.FF";
+    return time.Value().Parse(text, hasZone ? model + u" TZH:TZM" : model);
   }
   if (hasZone)
     time.SetAsSQLTimeStampOffset(StrToSQLTimeStampOffset(value.ToString(), 3));

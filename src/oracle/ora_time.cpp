@@ -107,15 +107,33 @@ TDateTime TOraTimeStamp::GetAsDateTime() const {
 
 void TOraTimeStamp::SetAsDateTime(TDateTime value) { SetAsSQLTimeStamp(DateTimeToSQLTimeStamp(value)); }
 
-TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value) {
+static TSQLTimeStamp WithNanoseconds(const TOCIDateTime& value) {
   if (value.IsNull()) return {};
   int year, month, day, hour, minute, second;
   uint32_t nanoseconds;
   value.GetDate(year, month, day);
   value.GetTime(hour, minute, second, nanoseconds);
   const auto part = [](int value) { return static_cast<uint16_t>(value); };
-  return {static_cast<int16_t>(year), part(month), part(day), part(hour), part(minute), part(second),
-          nanoseconds / 1000000};
+  return {static_cast<int16_t>(year),
+          part(month),
+          part(day),
+          part(hour),
+          part(minute),
+          part(second),
+          nanoseconds};
+}
+
+TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value) {
+  TSQLTimeStamp result = WithNanoseconds(value);
+  result.Fractions /= 1000000;
+  return result;
+}
+
+TSQLTimeStamp TOraTimeStamp::GetAsTimeStamp() const { return WithNanoseconds(Value()); }
+
+void TOraTimeStamp::SetAsTimeStamp(const TSQLTimeStamp& v) {
+  if (v == TSQLTimeStamp()) return SetNull();
+  Value().Construct(v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions);
 }
 
 void TOraTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& v) {

@@ -43,6 +43,10 @@ class TOraTimeStamp : public TSharedObject, public TOraValue {
   void SetAsString(StringView text);  // "" is null; a text that does not fit leaves the value as it was
   TDateTime GetAsDateTime() const;    // 0 for null
   void SetAsDateTime(TDateTime value);
+  String GetTimeZone() const { return Value().GetTimeZoneName(); }  // "+05:30"
+  // The next two count the fraction in nanoseconds, the others in milliseconds.
+  TSQLTimeStamp GetAsTimeStamp() const;
+  void SetAsTimeStamp(const TSQLTimeStamp& value);
   TSQLTimeStamp GetAsSQLTimeStamp() const { return ToSQLTimeStamp(Value()); }
   void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
   TSQLTimeStampOffset GetAsSQLTimeStampOffset() const;

@@ -88,14 +88,16 @@ String OCITextToStringLen(const void* text, uint32_t bytes, bool unicode) {
 uint16_t OCIVersionToNumber(StringView text) {
   const String trimmed = Trim(text);
   text = trimmed;
-  uint16_t number = 0;
+  int number = 0;
+  bool full = false;  // a part had no room, so that those behind it count no more
   for (int part = 0; part < 4; ++part) {
-    number = static_cast<uint16_t>(number * 10);
     const size_t point = std::min(text.find(u'.'), text.size());
-    number = static_cast<uint16_t>(number + StrToIntDef(text.substr(0, point), 0));
+    const int value = StrToIntDef(text.substr(0, point), 0);
+    full = full || (part > 0 && value > 9);
+    number = number * 10 + (full ? 9 : std::clamp(value, 0, 64));
     text = text.substr(std::min(point + 1, text.size()));
   }
-  return number;
+  return static_cast<uint16_t>(number);
 }
 
 int GetMaxCharLength(uint16_t id) {

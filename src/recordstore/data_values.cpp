@@ -144,7 +144,7 @@ void TData::PutChildField(const TFieldDesc* field, uint8_t* recBuf, const void* 
   const TFieldDesc* root;
   const String path = ChildPath(field, root);
   if (auto* object = static_cast<TDBObject*>(GetFieldObject(root, recBuf)))
-    object->SetAttributeValue(path, value, len);
+    object->SetAttributeValue(path, {value, len, field->DataType()});
 }
 
 // --- Where values lie

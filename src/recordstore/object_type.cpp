@@ -82,7 +82,7 @@ void TDBObject::GetAttributeValue(StringView, TFieldValue& value) {
   value.Len = 0;
   value.IsNull = true;
 }
-void TDBObject::SetAttributeValue(StringView, const void*, uint16_t) {}
+void TDBObject::SetAttributeValue(StringView, const TFieldValue&) {}
 bool TDBObject::GetAttrIsNull(StringView) { return true; }
 
 }  // namespace tervak

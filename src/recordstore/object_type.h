@@ -80,9 +80,10 @@ class TDBObject : public TSharedObject {
   virtual bool GetIsNull() = 0;
 
   // Attributes by path. The base has none: every one reads as null, and writes are lost.
+  // The value's DataType is the form that the field has, mostly the attribute's own.
   // GetAttributeValue fills Data (in the object, or in value.Buffer), Len and IsNull.
   virtual void GetAttributeValue(StringView path, TFieldValue& value);
-  virtual void SetAttributeValue(StringView path, const void* value, uint16_t len);  // null = null
+  virtual void SetAttributeValue(StringView path, const TFieldValue& value);  // no Data: null
   virtual bool GetAttrIsNull(StringView path);
 
  private:

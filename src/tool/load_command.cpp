@@ -129,6 +129,7 @@ void TSqlLoader::Prepare() {
     TDAParam& param = *FParams.emplace_back(&query.ParamByName(column.Bind));
     param.SetAsAnsiString({});
     param.ParamType = ptInput;
+    param.National = column.IsNational();
     param.SetArraySize(FBatchSize);
   }
 }

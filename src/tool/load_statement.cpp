@@ -50,6 +50,7 @@ bool TLoadColumn::TakeTimeForm(AnsiView value) {
 void TLoadColumn::Put(AnsiView value, TDAParam& param) const {
   const TFieldType type = value.size() > LongestInBatch ? LongType : ftString;
   param.ParamType = ptInput;
+  param.National = IsNational();
   param.SetDataType(type);
   if (type == ftBlob || type == ftOraBlob)
     param.SetAsBytes(BytesFromHex(value));

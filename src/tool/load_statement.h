@@ -30,6 +30,7 @@ struct TLoadColumn {
   }
   bool TakeTimeForm(AnsiView value);                // True: the statement changes
   void Put(AnsiView value, TDAParam& param) const;  // a line that goes alone
+  bool IsNational() const { return Type == u"NVARCHAR2" || Type == u"NCHAR" || Type == u"NCLOB"; }
 };
 
 class TLoadStatement {

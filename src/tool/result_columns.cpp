@@ -100,8 +100,7 @@ void FetchExactValues(TUniQuery& query) {
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {
   std::vector<TResultColumn> columns;
   for (TField* field : query.Fields())
-    columns.emplace_back(*field,
-                         static_cast<const TCRFieldDesc*>(query.RecordSet()->FindField(field->FieldName())));
+    columns.emplace_back(*field, static_cast<const TCRFieldDesc*>(query.GetFieldDesc(*field)));
   return columns;
 }
 

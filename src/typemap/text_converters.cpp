@@ -13,14 +13,15 @@ template <TDataTypeCode D>
 TConvertStatus TextToWhole(TConvertInfo& info, StringView text) {
   if (const auto whole = TryStrToInt64(text)) return PutNumber<D>(info, Wide{*whole});
   const auto real = TryStrToFloat(text);
-  if (const auto digits = real ? TryStrToBcd(text) : std::nullopt) {  // more of them than a double has
-    TConvertStatus status = csSuccess;
-    const Wide whole = WholePart(*digits, false, status);
-    if (D == dtUInt64 ? FitsInto<uint64_t>(whole) : FitsInto<int64_t>(whole))
-      return PutNumber<D>(info, whole, status);
-  }
-  if (real) return PutNumber<D>(info, Wide{0}, csValueOutOfRange);
-  return PutNumber<D>(info, Wide{0}, csInvalidIntegerValue);
+  if (!real) return PutNumber<D>(info, Wide{0}, csInvalidIntegerValue);
+  if (D == dtUInt64 && *real < 0) return PutNumber<D>(info, Wide{0}, csValueOutOfRange);
+  const auto digits = TryStrToBcd(text);  // more of them than a double has
+  if (!digits) return PutNumber<D>(info, *real);
+  TConvertStatus status = csSuccess;
+  const Wide whole = WholePart(*digits, false, status);
+  if (D == dtUInt64 ? FitsInto<uint64_t>(whole) : FitsInto<int64_t>(whole))
+    return PutNumber<D>(info, whole, status);
+  return PutNumber<D>(info, Wide{0}, csValueOutOfRange);
 }
 
 template <TDataTypeCode D>

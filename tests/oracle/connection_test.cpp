@@ -18,7 +18,7 @@ class OraConnection : public TOracleTest {
 
 TEST_F(OraConnection, KnowsItsServer) {
   EXPECT_EQ(Connection->GetServerVersion(), u"23.26.1.2.0");
-  EXPECT_EQ(Connection->GetOracleVersion(), 25612);
+  EXPECT_EQ(Connection->GetOracleVersion(), 23999);
   EXPECT_EQ(Connection->GetCurrentSchema(), u"SCOTT");
   EXPECT_EQ(Connection->GetCurrentUser(), u"SCOTT");
   EXPECT_EQ(Connection->GetCharLength(), 4);

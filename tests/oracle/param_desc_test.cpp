@@ -140,6 +140,20 @@ TEST(OraNumber, TakesAndGivesEveryDigit) {
   }
 }
 
+TEST(OraTime, TimeStampsInNanosecondsHaveAllOfTheFraction) {
+  Made<TOraTimeStamp> time(dtTimeStampTZ);
+  EXPECT_EQ(time.GetAsTimeStamp(), TSQLTimeStamp());
+  time.SetAsString(u"");
+  time.Value().Construct(2024, 2, 29, 13, 45, 59, 123456789, u"+05:30");
+  EXPECT_EQ(time.GetTimeZone(), u"+05:30");
+  const TSQLTimeStamp stamp = time.GetAsTimeStamp();
+  EXPECT_EQ(stamp.Fractions, 123456789u);
+  EXPECT_EQ(time.GetAsSQLTimeStamp().Fractions, 123u);
+  Made<TOraTimeStamp> other(dtTimeStamp);
+  other.SetAsTimeStamp(stamp);
+  EXPECT_EQ(other.GetAsTimeStamp(), stamp);
+}
+
 TEST(OraTime, HalfAnHourWestOfUtcKeepsItsSign) {
   Made<TOraTimeStamp> time(dtTimeStampTZ);
   for (const int minutes : {330, -210, -30, 0}) {

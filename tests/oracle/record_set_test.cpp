@@ -126,6 +126,41 @@ TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
   Run(u"drop table texts");
 }
 
+TEST_F(OraRecordSet, YearsBeforeTheFirstKeepTheirSignInTexts) {
+  Run(u"create table old (d date, t timestamp(3))");
+  Run(u"insert into old values (to_date('-0044-03-15', 'SYYYY-MM-DD'), "
+      u"to_timestamp('-0044-03-15 12:00:00.5', 'SYYYY-MM-DD HH24:MI:SS.FF'))");
+  auto data = Query(u"select d, t from old");
+  data->GetCommand().SetProp(prTimeStampAsString, true);
+  data->Open();
+  RecBufHolder record(*data);
+  data->GetNextRecord(record);
+  EXPECT_EQ(data->GetFieldAsVariant(data->Fields()[1], record), Variant(u"-0044-03-15 12:00:00.500"));
+  const auto exact = data->GetExactValue(data->Fields()[0], record);
+  EXPECT_EQ(exact.Text, u"-0044-03-15 00:00:00.000000000");
+
+  auto find = NewCommand(u"begin select count(*) into :n from old where d = :d; end;");
+  find->Params[0].SetDataType(dtInt32);
+  find->Params[0].SetParamType(pdOutput);
+  find->Params[1].SetDataType(exact.DataType);
+  find->Params[1].SetValue(exact.Text);
+  find->Execute();
+  EXPECT_EQ(find->Params[0].GetValue(), Variant(1));
+  Run(u"drop table old");
+}
+
+TEST_F(OraRecordSet, ScrollableCursorsAreRefused) {
+  auto data = Query(u"select 1 from dual");
+  data->GetCommand().SetProp(prScrollableCursor, true);
+  String message;
+  try {
+    data->Open();
+  } catch (const Exception& error) {
+    message = error.Message();
+  }
+  EXPECT_EQ(message, u"Scrollable cursors are not supported in Direct mode");
+}
+
 class OraFetch : public OraRecordSet {
  protected:
   static constexpr int kRows = 130;

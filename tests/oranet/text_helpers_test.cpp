@@ -53,6 +53,8 @@ TEST(DirectServerInfo, ComposesWithDefaults) {
 TEST(OciText, VersionsAndCharsets) {
   EXPECT_EQ(OCIVersionToNumber(u" 10.2.0.1.0 "), 10201);
   EXPECT_EQ(OCIVersionToNumber(u"19.3"), 19300);
+  EXPECT_EQ(OCIVersionToNumber(u"23.9.0.25"), 23909);
+  EXPECT_EQ(OCIVersionToNumber(u"23.26.1.2"), 23999);
   EXPECT_EQ(OCIVersionToNumber(u"abc"), 0);
   const int max[][2] = {{873, 4}, {871, 3}, {850, 2}, {1000, 2}, {31, 1}};
   for (auto [id, length] : max) EXPECT_EQ(GetMaxCharLength(static_cast<uint16_t>(id)), length) << id;

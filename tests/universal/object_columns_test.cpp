@@ -61,10 +61,33 @@ TEST_F(TUniversalTest, RefsStopNoQuery) {
   const String digits = Query.FieldByName(u"R").AsString();
   EXPECT_EQ(digits.size(), 72u);
   EXPECT_EQ(Query.FieldByName(u"L.ID").AsString(), u"7");
+  EXPECT_EQ(Query.FieldByName(u"L.TARGET").AsString(), digits);
   EXPECT_EQ(Query.FieldByName(u"L.NOTE").AsString(), u"x");
   Query.Next();
   EXPECT_TRUE(Query.FieldByName(u"R").IsNull());
   EXPECT_TRUE(Query.FieldByName(u"L.ID").IsNull());
+}
+
+TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
+  const String digits = u"12345678901234567890123456789012345678";
+  for (const String& sql : {String(u"create type sum_t as object (n number, b binary_double, i number(*,0))"),
+                            String(u"create type sums_t as varray(2) of number"),
+                            String(u"create table sums (s sum_t, v sums_t)"),
+                            u"insert into sums values (sum_t(" + digits + u", 0.5, " + digits +
+                                u"), sums_t(" + digits + u", -.5))"}) {
+    Statement.SetSQL(sql);
+    Statement.Execute();
+  }
+  Query.CheckRecordSet();
+  Query.Command()->SetProp(prNumberAsString, true);
+  EXPECT_EQ(Rows(u"select s, v from sums"), digits + u",0.5," + digits + u"," + digits + u",-0.5");
+  Query.SetSQL(u"select s, v from sums");
+  Query.SetLocalUpdate(true);
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"S.N").SetAsString(u"-" + digits);
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"S.N").AsString(), u"-" + digits);
 }
 
 }  // namespace

@@ -101,7 +101,7 @@ TEST_F(TUniversalTest, ValuesThatTheirFieldCannotShowAreErrors) {
       {u"2.5", ftInteger, u"Field: V\r\nFractional part was truncated: 2.5"},
       {u"cast(hextoraw('0AFF') as raw(2))", ftDateTime, u"Field: V\r\nInvalid binary value: 0AFF"},
       {u"cast(hextoraw('0AFF') as raw(2))", ftBlob, u"Unsupported data type mapping: \"Raw(2)\" to \"Blob\""},
-      {u"systimestamp", ftTimeStampTZ, u"Unsupported field type: 99"},
+      {u"systimestamp", ftAutoInc, u"Unsupported field type: 14"},
   };
   for (const auto& c : cases) {
     Query.DataTypeMap().Clear();
@@ -137,6 +137,16 @@ TEST_F(TUniversalTest, ZonedValuesAreOneInstantInEveryForm) {
     EXPECT_EQ(Query.FieldByName(u"L").AsString().substr(0, 19), u"2024-02-29 10:15:59") << type;
     Query.Close();
   }
+  Query.DataTypeMap().Clear();
+  Query.DataTypeMap().AddRule(u"Z", ftTimeStampTZ);
+  Query.SetLocalUpdate(false);
+  Query.SetSQL(u"select z, l from zoned");
+  Query.Open();
+  EXPECT_EQ(Query.FieldByName(u"Z").AsString(), u"2024-02-29 13:45:59 +05:30");
+  Query.Edit();
+  Query.FieldByName(u"Z").SetAsString(u"2024-03-01 10:00:00 -03:30");
+  Query.Post();
+  EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM') from zoned"), u"10:00 -03:30");
   Server->Execute("drop table zoned");
 }
 
