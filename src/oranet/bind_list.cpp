@@ -124,16 +124,15 @@ inline TView StoredValue(const TBind& bind, uint32_t row) {
           std::min<size_t>(length, bind.Size)};
 }
 
-bool IsSentAsStored(const TBind& bind) {
+bool IsSentAsStored(const TBind& bind, uint8_t form) {
   if (bind.Objects || !bind.Value || bind.MaxElements || bind.Returning) return false;
-  if (bind.Type == otVarchar || bind.Type == otChar) return IsWireText(bind.Charset, bind.Form);
+  if (bind.Type == otVarchar || bind.Type == otChar) return IsWireText(bind.Charset, form);
   return bind.Type == otRaw || bind.Type == otNumber;
 }
 
 // The value of one cell in wire form, at the end of `into`. Nothing is null.
-void AppendValue(const TBind& bind, uint32_t row, Bytes& into, Bytes& scratch) {
+void AppendValue(const TBind& bind, uint8_t form, uint32_t row, Bytes& into, Bytes& scratch) {
   if (IsNull(bind, row)) return;
-  const uint8_t form = bind.Form;
   if (bind.Objects) {
     auto* const cell = static_cast<uint8_t*>(bind.Value);
     const TView bytes = bind.Objects->Load(
@@ -215,12 +214,14 @@ void WriteDescription(TMessageWriter& writer, const TValueDescription& value) {
   if (writer.Level >= 8) writer.Int(0);
 }
 
-TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString) : FRequest(request) {
+TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString, uint16_t nationalCharset)
+    : FRequest(request) {
   for (TBind* bind : request.Binds) {
     TItem& item = FBinds.emplace_back();
     item.Bind = bind;
     item.Column.Type = WireType(bind->Type);
     item.Column.Form = IsText(item.Column.Type) || item.Column.Type == otClob ? bind->Form : 0;
+    if (item.Column.Form == 2) item.Column.Charset = nationalCharset;
     item.ArraySize = bind->MaxElements;
     item.Column.ObjectId.assign(bind->TypeId.begin(), bind->TypeId.end());
     if (item.ArraySize && bind->Elements)
@@ -238,7 +239,8 @@ uint32_t TBindList::ReadValues(TItem& item) {
   const uint32_t begin = FRequest.FirstRow, end = begin + FRequest.Iterations;
   std::vector<TView>& values = item.Values;
   values.reserve(size_t{FRequest.Iterations} * item.Count);
-  if (IsSentAsStored(bind)) {
+  const uint8_t form = bind.Form == 2 ? item.Column.WireForm() : 1;
+  if (IsSentAsStored(bind, form)) {
     for (uint32_t row = begin; row < end; ++row)
       values.push_back(IsNull(bind, row) ? TView() : StoredValue(bind, row));
   } else {
@@ -246,7 +248,7 @@ uint32_t TBindList::ReadValues(TItem& item) {
     Bytes scratch;
     for (uint32_t row = begin; row < end; ++row)
       for (uint32_t i = 0; i < item.Count; ++i) {
-        AppendValue(bind, item.ArraySize ? i : row, item.Data, scratch);
+        AppendValue(bind, form, item.ArraySize ? i : row, item.Data, scratch);
         ends.push_back(item.Data.size());
       }
     size_t at = 0;

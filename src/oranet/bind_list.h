@@ -23,8 +23,8 @@ void WriteDescription(TMessageWriter& writer, const TValueDescription& value);
 class TBindList final : public TOutputBinds {
  public:
   // Reads the values of all rows at once: how long they are decides how they are described.
-  // `longestString`: bytes that a text or raw value may have in SQL.
-  TBindList(const TExecuteRequest& request, uint32_t longestString);
+  // `longestString`: bytes that a text or raw value may have in SQL. `nationalCharset`: of the database.
+  TBindList(const TExecuteRequest& request, uint32_t longestString, uint16_t nationalCharset = csUtf16BE);
 
   bool Empty() const { return FBinds.empty(); }
   size_t Count() const { return FBinds.size(); }

@@ -21,6 +21,9 @@ struct TColumn {
   bool SizeInChars = false;  // declared with CHAR
   String Name, TypeSchema, TypeName;
   Bytes ObjectId;
+
+  // National text travels as it is stored: in UTF-16, or in UTF-8 where an old database has chosen that.
+  uint8_t WireForm() const { return Form == 2 && Charset != csOldUtf8 ? 2 : 1; }
 };
 
 struct TBatchError {
@@ -40,13 +43,14 @@ struct TCursor {
   uint32_t Id = 0;      // the server's; 0: none yet
   bool Parsed = false;  // the server has its text; else the next execution sends it, on the same cursor
   std::vector<TColumn> Columns;
-  bool Executed = false;       // by the server, though an output value may not have fitted
-  bool AtEnd = false;          // the server has no more rows
-  bool WantsDefines = false;   // before its first rows come, the server must hear how its LOBs are wanted
-  uint64_t RowsProcessed = 0;  // of the last DML; of a query, the rows the server has sent
-  int ErrorPosition = 0;       // 0-based, in characters of the SQL text; only after an error
-  AnsiString Rowid;            // of the last row changed, 18 characters; empty when there is none
-  uint8_t StatementKind = 0;   // as the server reports it
+  bool Executed = false;         // by the server, though an output value may not have fitted
+  bool AtEnd = false;            // the server has no more rows
+  bool WantsDefines = false;     // before its first rows come, the server must hear how its LOBs are wanted
+  bool LocalTimesMoved = false;  // to the session's zone; the rows that are still to come, too
+  uint64_t RowsProcessed = 0;    // of the last DML; of a query, the rows the server has sent
+  int ErrorPosition = 0;         // 0-based, in characters of the SQL text; only after an error
+  AnsiString Rowid;              // of the last row changed, 18 characters; empty when there is none
+  uint8_t StatementKind = 0;     // as the server reports it
   std::vector<TBatchError> BatchErrors;
   std::vector<TCursor> ImplicitResults;  // opened, with their columns
   std::unique_ptr<TRowSet> Rows;

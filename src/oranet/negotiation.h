@@ -25,7 +25,7 @@ struct TServerTraits {
   int Level = kClientLevel;       // the lower of both sides': decides which fields messages have
   bool LongPieces = false;        // lengths of pieces are ints
   uint32_t LongestString = 4000;  // bytes of a text in SQL
-  uint16_t Charset = 0, NationalCharset = 0;
+  uint16_t Charset = 0, NationalCharset = csUtf16BE;
 };
 
 void WriteProtocolRequest(TMessageWriter& writer);

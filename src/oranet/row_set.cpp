@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "oratypes/datetime_bytes.h"
+
 namespace tervak {
 
 TCursor::TCursor() = default;
@@ -143,6 +145,33 @@ void TRowSet::ReadRow(TMessageReader& reader) {
   }
   FBits.clear();
   ++FRows;
+}
+
+void TRowSet::End(TWireBuffer answer) {
+  FAnswer = std::move(answer);
+  for (size_t i = 0; FLocalShift != 0 && i < FColumns.size(); ++i)
+    if (FColumns[i].Type == otTimestampLTZ) ShiftColumn(i);
+}
+
+void TRowSet::ShiftLocalTimes(int minutes) {
+  FLocalShift = minutes;
+  End(std::move(FAnswer));
+}
+
+void TRowSet::ShiftColumn(size_t column) {
+  const size_t width = FColumns.size();
+  for (size_t row = 1; row <= FRows; ++row) {
+    const TWireSlice cell = FCells[row * width + column];
+    if (cell.Length < 7 || cell.Offset == FCells[(row - 1) * width + column].Offset) continue;  // moved above
+    const std::span<uint8_t> value(FAnswer.Data() + cell.Offset, 7);
+    int year, month, day, hour, minute, second;
+    uint32_t nanoseconds;
+    DecodeDatePart(value, year, month, day);
+    DecodeTimePart(value, hour, minute, second, nanoseconds);
+    ShiftDateFields(year, month, day, hour, minute, FLocalShift);
+    EncodeDatePart(value, year, month, day);
+    EncodeTimePart(value, hour, minute, second, 0);
+  }
 }
 
 void TRowSet::Deliver(uint32_t firstRow, uint32_t rows) {

@@ -17,13 +17,17 @@ class TRowSet {
   void Restart();                                   // what came since Begin is void
   void SentColumns(std::span<const uint8_t> bits);  // for the next row only; none: all columns
   void ReadRow(TMessageReader& reader);
-  void End(TWireBuffer answer) { FAnswer = std::move(answer); }
+  void End(TWireBuffer answer);
+
+  // Moves values WITH LOCAL TIME ZONE, those that have come too.
+  void ShiftLocalTimes(int minutes);
 
   uint32_t Available() const { return FRows - FNext; }
   void Deliver(uint32_t firstRow, uint32_t rows);  // rows <= Available()
 
  private:
   void CarryLastRow(TWireBuffer& into);
+  void ShiftColumn(size_t column);
 
   std::vector<TColumn> FColumns;
   std::vector<size_t> FPlainRun;  // from that column on, so many values are nothing but bytes
@@ -35,6 +39,7 @@ class TRowSet {
   std::vector<uint8_t> FBits;
   size_t FCarriedLobs = 0, FCarriedRowids = 0;
   uint32_t FRows = 0, FNext = 0;
+  int FLocalShift = 0;  // minutes
 };
 
 }  // namespace tervak

@@ -153,6 +153,7 @@ class TTCSession::Impl {
   void ChangePassword(const TLogonRequest& request);
   void Execute(TCursor& cursor, const TExecuteRequest& request);
   void FetchCall(TCursor& cursor, uint32_t rows);
+  int LocalTimeShift();
 
   // Starts a call: what waits to travel along goes first.
   TRequestWriter& Begin();
@@ -189,6 +190,7 @@ class TTCSession::Impl {
   void ReadNegotiation();
 
   std::unique_ptr<TLogonKeys> FKeys;
+  std::optional<int> FLocalShift;
   AnsiString FUser;
   AnsiString FConnectData;
   bool FNegotiated = false;
@@ -205,6 +207,7 @@ void TTCSession::Impl::Connect(const TConnectSettings& settings) {
     throw TNetError(-1, u"NET: SSL needs an I/O handler that carries the connection");
   LoggedOn = false;
   FLateBreak = false;
+  FLocalShift.reset();
   ClosedCursors.clear();
   FreedLobs.clear();
   Writer = TRequestWriter();
@@ -458,13 +461,15 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   const bool known = cursor.Parsed && (request.Class != TStatementClass::Other || request.Sql.empty());
   const AnsiString sql = known ? AnsiString() : ToUtf8(request.Sql);
   if (!known && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
-  TBindList binds(request, Traits.LongestString);
+  TBindList binds(request, Traits.LongestString, Traits.NationalCharset);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
-  cursor.Executed = cursor.AtEnd = false;
+  cursor.Rows->ShiftLocalTimes(0);
+  cursor.Executed = cursor.AtEnd = cursor.LocalTimesMoved = false;
   cursor.ErrorPosition = 0;
   cursor.BatchErrors.clear();
   cursor.ImplicitResults.clear();
 
+  if (request.Class != TStatementClass::Query) FLocalShift.reset();  // it may change the session's zone
   TRequestWriter& writer = Begin();
   writer.Execute(request, cursor.Id, sql, binds);
   Reader.Begin(cursor.Rows->Begin());
@@ -502,6 +507,29 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   cursor.WantsDefines = cursor.Executed && request.Class == TStatementClass::Query && !cursor.AtEnd &&
                         cursor.Rows->Available() == 0 && WantsDefines(cursor.Columns);
   binds.RaiseFailure();
+}
+
+// What turns a TIMESTAMP WITH LOCAL TIME ZONE, as it comes, into the session's time. Whether servers send it
+// in the database's zone or the session's is unproven, so a known one is asked for.
+int TTCSession::Impl::LocalTimeShift() {
+  if (FLocalShift) return *FLocalShift;
+  TCursor cursor;
+  const Finally close([&] { Discard(cursor.Id); });
+  Execute(cursor,
+          {.Sql = u"select cast(timestamp '2000-01-01 00:00:00' as timestamp with local time zone) from dual",
+           .Class = TStatementClass::Query,
+           .Prefetch = 2});
+  uint8_t date[7] = {};
+  TValueBuffer define;
+  define.Type = otDate;
+  define.Value = date;
+  define.Size = sizeof date;
+  cursor.Rows->Define({&define, 1});
+  if (cursor.Rows->Available() == 0) FetchCall(cursor, 2);
+  cursor.Rows->Deliver(0, 1);
+  const int minutes = (date[4] - 1) * 60 + date[5] - 1;
+  FLocalShift = date[3] == 1 ? -minutes : 24 * 60 - minutes;  // else it is still December
+  return *FLocalShift;
 }
 
 void TTCSession::Impl::FetchCall(TCursor& cursor, uint32_t rows) {
@@ -577,7 +605,14 @@ void TTCSession::Execute(TCursor& cursor, const TExecuteRequest& request) {
 }
 
 void TTCSession::Define(TCursor& cursor, std::span<const TValueBuffer> defines) {
-  AsNetError([&] { RowsOf(cursor).Define(defines); });
+  AsNetError([&] {
+    TRowSet& rows = RowsOf(cursor);
+    const auto isLocal = [](const TColumn& column) { return column.Type == otTimestampLTZ; };
+    if (!cursor.LocalTimesMoved && std::ranges::any_of(cursor.Columns, isLocal))
+      rows.ShiftLocalTimes(FImpl->LocalTimeShift());
+    cursor.LocalTimesMoved = true;
+    rows.Define(defines);
+  });
 }
 
 uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {

@@ -58,6 +58,7 @@ enum TOraValueType : uint16_t {
 
 constexpr uint16_t csSession = 0;  // the session's own: UTF-8 on the wire
 constexpr uint16_t csUtf8 = 873;
+constexpr uint16_t csOldUtf8 = 871;
 constexpr uint16_t csUtf16 = 1000;    // native byte order, lengths count characters
 constexpr uint16_t csUtf16BE = 2000;  // national text on the wire
 

@@ -401,16 +401,17 @@ TDecoder Choose(const TColumn& column, const TValueBuffer& buffer) {
   const bool real = to == otFloat || to == otNativeFloat || to == otNativeDouble;
   const bool integer = to == otInteger || to == otUnsigned;
   const bool pieces = to == otLong || to == otLongRaw;
+  const bool national = column.WireForm() == 2;
   switch (column.Type) {
     case otVarchar:
     case otChar:
     case otLong:
-      if (pieces) return column.Form == 2 ? DecodeObjects<StoreText<2>> : DecodeObjects<StoreText<1>>;
+      if (pieces) return national ? DecodeObjects<StoreText<2>> : DecodeObjects<StoreText<1>>;
       if (to == otRaw) return DecodeColumn<Copy>;
       if (!IsText(to)) return nullptr;
       if (buffer.Charset == csUtf16)
-        return column.Form == 2 ? DecodeColumn<Utf16BEToUtf16> : DecodeColumn<Utf8ToUtf16>;
-      if (column.Form == 2) return DecodeColumn<OtherCharset<2>>;
+        return national ? DecodeColumn<Utf16BEToUtf16> : DecodeColumn<Utf8ToUtf16>;
+      if (national) return DecodeColumn<OtherCharset<2>>;
       if (buffer.Charset == csSession || buffer.Charset == csUtf8) return DecodeColumn<Copy>;
       return DecodeColumn<OtherCharset<1>>;
     case otNumber:

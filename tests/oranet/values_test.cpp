@@ -131,6 +131,17 @@ TEST_P(LobValues, AreReadAndWritten) {
   ASSERT_EQ(session->Fetch(row, 1), 1u);
   EXPECT_EQ(texts.Values, std::vector<std::string>{"lob 00E90031"});
 
+  TBind national;
+  char16_t word[] = u"ñandú";
+  national.Type = otVarchar;
+  national.Value = word;
+  national.Size = 10;
+  national.Charset = csUtf16;
+  national.Form = 2;
+  Change(*session, u"create table n (t nvarchar2(10))", {}, TStatementClass::Other);
+  Change(*session, u"insert into n values (:1)", {&national});
+  EXPECT_EQ(Query(*session, u"select t, length(t) from n"), "ñandú|5\n");
+
   Change(*session, u"create table b (id number, data blob)", {}, TStatementClass::Other);
   Change(*session, u"insert into b values (1, empty_blob())");
   TCursor cursor;

@@ -193,7 +193,8 @@ void Session::ProtocolMessage() {
   FWire.PutRaw(std::string(10, '\x01'));
   // F[5] and F[6] say how far the character sets are away.
   std::string f(5, '\x01');
-  f += std::string("\x03\x02", 2) + std::string(5, '\0') + Big(873, 2) + Big(2000, 2) + std::string(4, '\0');
+  f += std::string("\x03\x02", 2) + std::string(5, '\0') + Big(873, 2) +
+       Big(FOptions.singleByte ? 871 : 2000, 2) + std::string(4, '\0');
   FWire.PutRaw(Big(f.size(), 2) + f);
   std::string caps(FOptions.level >= 24 ? 54 : FOptions.level >= 7 ? 42 : 39, '\0');
   struct {

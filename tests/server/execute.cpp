@@ -75,7 +75,7 @@ Datum Session::ReadValue(const Buffer& b) {
     case Kind::Cursor:
       return {};
     default:
-      if (b.form == 2) return Utf8(v);
+      if (b.form == 2 && !FOptions.singleByte) return Utf8(v);
       return v;
   }
 }

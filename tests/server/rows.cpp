@@ -135,7 +135,7 @@ void Session::PutColumn(const Column& c, int position) {
   ObjectPtr type = t.object > 0 ? FDatabase->Current()->byId.at(t.object) : nullptr;
   w.PutText(isObject ? TypeId(t.object) : "");
   w.PutInt(isObject);
-  w.PutInt(text ? (t.national ? kNationalCharset : kDatabaseCharset) : 0);
+  w.PutInt(text ? (t.national ? FOptions.singleByte ? 871 : kNationalCharset : kDatabaseCharset) : 0);
   w.PutByte(text ? (t.national ? 2 : 1) : 0);
   w.PutInt(t.kind == Kind::Varchar || t.kind == Kind::Char ? t.chars : 0);
   if (FLevel >= 8 || (FLevel == 7 && FOptions.columnsAsLater)) w.PutInt(text ? kCollation : 0);
@@ -275,7 +275,7 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
     case Kind::IntervalDs:
     case Kind::TimestampTz:
       if (null) return w.PutNull();
-      if (t.national) return w.PutBytes(Utf16(v));
+      if (t.national && !FOptions.singleByte) return w.PutBytes(Utf16(v));
       if (t.kind == Kind::TimestampTz && as == t.kind && FOptions.localZones) return w.PutBytes(LocalForm(v));
       if (define && as != t.kind && !(t.IsText() && (as == Kind::Varchar || as == Kind::Char)))
         return w.PutBytes(ConvertValue(v, t.kind, as, *FEngine));
@@ -285,9 +285,7 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
     case Kind::Timestamp:
     case Kind::TimestampLtz: {
       if (null) return w.PutNull();
-      std::string session;  // WITH LOCAL TIME ZONE goes out in the session's zone
-      if (t.kind == Kind::TimestampLtz)
-        v = session = ConvertValue(v, Kind::TimestampLtz, Kind::Timestamp, *FEngine);
+      // WITH LOCAL TIME ZONE goes out in the database's zone, in which it is stored.
       bool whole = v.size() == 11 && v.substr(7) == std::string_view("\0\0\0\0", 4);
       return w.PutBytes(whole ? v.substr(0, 7) : v);
     }
@@ -390,7 +388,7 @@ void Session::PutOut(const Buffer& b, const BindValue& bind, const Datum& item, 
   int64_t full = 0;
   bool text = bind.type.IsText();
   if (v && (text || bind.type.kind == Kind::Raw)) {
-    size_t size = b.form == 2 ? Utf16(*v).size() : v->size();
+    size_t size = b.form == 2 && !FOptions.singleByte ? Utf16(*v).size() : v->size();
     if (size > static_cast<size_t>(b.size)) {
       if (!cut) throw OraError(6502, "PL/SQL: numeric or value error: character string buffer too small");
       full = static_cast<int64_t>(size);

@@ -39,7 +39,9 @@ class StandInServer {
     struct Keys {
       std::string salt, mixingSalt, sessionKey;
     } keys;
-    bool singleByte = false;  // the database's character set is: text of CLOBs comes in the client's own
+    // The database's character set has single bytes, so that text of CLOBs comes in the client's own; its
+    // national one is the old UTF8.
+    bool singleByte = false;
     std::map<std::string, std::string> files;  // what BFILEs read: contents by "DIRECTORY/name"
     int64_t manyRows = 0;  // when set, SCOTT.MANY_ROWS has so many generated rows of eight columns
   };
