@@ -489,7 +489,12 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
     }
   };
   try {
-    Call(answer, kNoMoreRows, request.BatchErrors ? kBatchErrors : 0);
+    // In a block it is an error like others. Whether DML without rows ends with it is unproven; that of a
+    // trigger names more than one error.
+    Call(answer, request.Class == TStatementClass::Block ? 0 : kNoMoreRows,
+         request.BatchErrors ? kBatchErrors : 0);
+    if (answer.End.Error == kNoMoreRows && answer.End.Text.find('\n') != AnsiString::npos)
+      throw TNetError(kNoMoreRows, FromUtf8(answer.End.Text));
   } catch (...) {
     finish();
     // Unproven: that the position counts bytes of the text as it was sent.

@@ -110,6 +110,9 @@ TEST(Silence, EndsTheConnectionWithinAMessageOnly) {
   };
   const Bytes flush{0, 11, 0, 0, 6, 0, 0, 0, 0, 0, 0x13}, end{0, 15, 0, 0, 6, 0, 0, 0, 0, 0, 9, 1, 1, 1, 2};
   EXPECT_EQ(read(flush, end).first, 0);  // the server works
+  const Bytes control{0, 10, 0, 0, 14, 0, 0, 0, 0, 9};
+  const Bytes withId{0, 20, 0, 0, 6, 0, 0, 0, 0, 0, 0x17, 7, 1, 1, 1, 0xAB, 9, 1, 1, 0};
+  EXPECT_EQ(read(control, withId).first, 0);  // a commit whose transaction has an id
   const Bytes half{0, 13, 0, 0, 6, 0, 0, 0, 0, 0, 9, 1, 1}, rest{0, 12, 0, 0, 6, 0, 0, 0, 0, 0, 1, 2};
   const auto [code, text] = read(half, rest);
   EXPECT_EQ(code, 3113);

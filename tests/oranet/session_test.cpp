@@ -164,6 +164,16 @@ TEST(Session, ErrorsKeepTheSession) {
   }
 }
 
+TEST(Session, ABlockThatFindsNoDataFails) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  EXPECT_EQ(ErrorOf([&] {
+              Change(*session, u"declare n number; begin select 1 into n from dual where 1 = 0; end;", {},
+                     TStatementClass::Block);
+            }).first,
+            1403);
+}
+
 TEST(Session, ARefusedStatementCanBeExecutedAgain) {
   StandInServer server;
   const auto session = LogOn(server);
@@ -185,6 +195,16 @@ TEST(Session, ARefusedStatementCanBeExecutedAgain) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(insert(1), 1);
   EXPECT_EQ(insert(2), 0);
   EXPECT_EQ(Query(*session, u"select id from t order by id"), "1\n2\n");
+}
+
+TEST(Session, DdlRunsAgainOnItsCursor) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  TCursor create;
+  for (int i = 0; i < 2; ++i) {
+    session->Execute(create, {.Sql = u"create table again (id number)", .Class = TStatementClass::Other});
+    Change(*session, u"drop table again", {}, TStatementClass::Other);
+  }
 }
 
 TEST(Session, BindsGoInAndOut) {

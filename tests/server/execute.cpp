@@ -142,7 +142,10 @@ void Session::ReadExecute(ExecuteRequest& request, Cursor*& cursor) {
     cursor = &ParseCursor(request.cursor, ReadName(textLength));
   else
     cursor = &FindCursor(request.cursor);
-  if (!cursor->parsed) Raise(1003);
+  // DDL runs while it is parsed, so that it needs its text each time.
+  const bool needsText = cursor->parsed && !textLength &&
+                         (cursor->parsed->kind == Parsed::Ddl || cursor->parsed->kind == Parsed::Control);
+  if (!cursor->parsed || needsText) Raise(1003);
   FCurrentCursor = cursor->id;
   FCurrentKind = cursor->parsed->type;
   if (vectorSize > 64) throw BadField("a vector of " + std::to_string(vectorSize));
