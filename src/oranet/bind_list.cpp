@@ -292,7 +292,7 @@ void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestStr
       column.Size = 4;
       return;
     case otObject:
-      column.Size = 1;
+      column.Size = 2000;  // as recorded
       return;
     case otClob:
     case otBlob:
@@ -316,10 +316,12 @@ void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestStr
   }
 }
 
+// Without indicators, objects come back without an int behind them.
 void TBindList::WriteDescriptions(TMessageWriter& writer) const {
   for (const TItem& item : FBinds)
     WriteDescription(writer, {.Type = item.Column.Type,
-                              .Flags = item.ArraySize ? uint8_t{kIndicators | kArray} : kIndicators,
+                              .Flags = static_cast<uint8_t>((item.Column.Type == otObject ? 0 : kIndicators) |
+                                                            (item.ArraySize ? kArray : 0)),
                               .Size = item.Column.Size,
                               .ArraySize = item.ArraySize,
                               .ObjectId = item.Column.ObjectId,
@@ -368,8 +370,8 @@ void TBindList::ReadRow(TMessageReader& reader) {
       ReceiveValues(reader, item, FRequest.FirstRow + FRow, 1, 1);
     }
   }
-  // Recorded objects have no int behind them, as other values do, but in another form of numbers. No message
-  // begins with 0.
+  // Recorded in another form of numbers only: if there is an int all the same, it shows. No message begins
+  // with 0.
   if (objectLast && reader.Peek(0) == 0) reader.Byte();
   ++FRow;
 }

@@ -370,7 +370,9 @@ void Session::PutDirections(const std::vector<int>& directions, int64_t iteratio
   for (int d : directions) w.PutByte(d);
 }
 
-// An output value and, unless it is an object, an int after it: 0, or the full length of a value that was cut.
+static constexpr int kIndicators = 1;  // flag of a bind
+
+// An output value and, when the bind has indicators, an int after it: 0, or the full length of a value that was cut.
 void Session::PutOut(const Buffer& b, const BindValue& bind, const Datum& item, bool cut) {
   if (bind.type.kind == Kind::Cursor) {
     PutCursor(bind.cursor);
@@ -403,7 +405,7 @@ void Session::PutOut(const Buffer& b, const BindValue& bind, const Datum& item, 
   } else {
     PutValue(c, nullptr, v ? std::string_view(*v) : std::string_view());
   }
-  if (!bind.type.IsObject()) FWire.PutInt(full);
+  if (b.flags & kIndicators) FWire.PutInt(full);
 }
 
 }  // namespace tervak::standin
