@@ -48,6 +48,7 @@ class TPlainHandler : public TCRIOHandler {
 };
 
 TEST_F(PooledTest, SessionsOfAHandlerEndWithIt) {
+  for (int i = 0; i < 50 && Server->Sessions() > 0; ++i) WaitMainQueue(20);  // of the test before
   const int others = Server->Sessions();
   auto handler = New<TPlainHandler>();
   Connection.SetIOHandler(handler.get());
