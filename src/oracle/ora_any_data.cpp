@@ -61,6 +61,7 @@ TDataTypeCode TOraAnyData::GetValueType() {
 
 void TOraAnyData::SetValueType(TDataTypeCode value) {
   if (value == GetValueType()) return;
+  if (value == dtReference) throw EConvertError(u"An ANYDATA value cannot be made from a REF here");
   if (!IsObjectType(value) || value == dtAnyData) {
     NewContent(value);
     return;

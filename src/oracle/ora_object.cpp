@@ -42,13 +42,14 @@ void TOraObject::BeforeDestruction() noexcept {
 }
 
 // Others may hold them; they then read as null.
-void TOraObject::FreeChildren() noexcept {
-  for (auto& [index, child] : FChildren)
-    if (auto* object = dynamic_cast<TOraObject*>(child.Get())) {
+void TOraObject::FreeChildren(int from) noexcept {
+  const auto first = FChildren.lower_bound(from);
+  for (auto i = first; i != FChildren.end(); ++i)
+    if (auto* object = dynamic_cast<TOraObject*>(i->second.Get())) {
       object->FOwner = nullptr;
       object->FreeChildren();
     }
-  FChildren.clear();
+  FChildren.erase(first, FChildren.end());
 }
 
 void TOraObject::SetObjectType(TObjectType* type) {
@@ -138,6 +139,29 @@ void TOraObject::Assign(TOraObject& source) {
   source.BeforeBind();
   CheckAlloc().Assign(*source.Instance());
   AfterFetch();
+  CopyLobs(source);
+}
+
+// What was written to LOBs lies in temporary ones, which end with the source.
+void TOraObject::CopyLobs(TOraObject& source) {
+  for (auto& [index, child] : source.FChildren) {
+    auto* const object = dynamic_cast<TOraObject*>(child.Get());
+    auto* const lob = dynamic_cast<TOraLob*>(child.Get());
+    if (object) {
+      if (!object->LiesInOwner() || object->FChildren.empty()) continue;
+      const TObjectType& type = *source.ObjectType();
+      const TAttribute& attribute = *type.GetAttribute(type.DataType == dtObject ? index : 0);
+      if (TSharedObject* const own = Child(attribute, index))
+        static_cast<TOraObject*>(own)->CopyLobs(*object);
+    } else if (lob && !dynamic_cast<TOraFile*>(lob) && !lob->NeedsRead() && !lob->IsNull()) {
+      const Ref<TBlob> copy = lob->CreateClone();
+      if (lob->IsUnicode())
+        copy->SetAsWideString(lob->GetAsWideString());
+      else
+        copy->SetAsBytes(lob->GetAsBytes());
+      FChildren[index] = copy;
+    }
+  }
 }
 
 // --- Finding attributes
@@ -458,10 +482,9 @@ void TOraArray::InsertItem(int index) {
 
 void TOraArray::SetSize(int value) {
   if (value < 0) throw EOraError(22165, Format(u"ORA-22165: given index [%d] must not be negative", value));
-  BeforeBind();  // what children hold of the elements that stay
   const int surplus = GetSize() - value;
   if (surplus < 0) return InsertItem(value - 1);
-  FreeChildren();
+  FreeChildren(value);
   Collection().Trim(surplus);
   SetIsNull(false);
 }

@@ -74,7 +74,7 @@ class TOraObject : public TDBObject, public TOraValue {
   void BeforeDestruction() noexcept override;
   TNetObject* Instance() const;
   TNetObject& CheckAlloc();
-  void FreeChildren() noexcept;
+  void FreeChildren(int from = 0) noexcept;  // those of the elements from there on
   virtual void CheckType() const;
   virtual StringView OwnTypeName() const { return {}; }  // of those that can have only one type
   virtual bool LiesInOwner() const { return FOwner; }
@@ -95,6 +95,7 @@ class TOraObject : public TDBObject, public TOraValue {
   TSharedObject* Child(const TAttribute& attribute, int index);
   Ref<TSharedObject> MakeChild(const TAttribute& attribute, int index);
   TSharedObject* FindChild(int index) const;
+  void CopyLobs(TOraObject& source);
   template <class T>
   static String KindName();
 

@@ -315,6 +315,48 @@ TEST_F(OraObjects, WrongUseIsAnError) {
   EXPECT_EQ(ref.GetAsHex(), u"");
 }
 
+TEST_F(OraObjects, LobsOutliveTheValueThatTheyWereWrittenTo) {
+  Run(u"create type page_t as object (no number(4), words clob)");
+  Run(u"create type pages_t as table of page_t");
+  Run(u"create type book_t as object (pages pages_t, extra sys.anydata)");
+  Run(u"create table books (book book_t)");
+  auto insert = NewCommand(u"insert into books values (:book)");
+  insert->Params[0].SetDataType(dtObject);
+  const auto store = [&](TOraObject& book) {
+    insert->Params[0].SetObject(&book);
+    insert->Execute();
+  };
+  const auto copy = NewShared<TOraObject>(Connection->SvcCtx());
+  {
+    const auto book = Make(u"book_t");
+    for (int i = 0; i < 3; ++i) {
+      book->WriteInteger(Format(u"pages[%d].no", i), i);
+      book->ReadObject<TOraLob>(Format(u"pages[%d].words", i)).SetAsWideString(u"page " + IntToStr(i));
+    }
+    book->ReadObject<TOraAnyData>(u"extra").SetAsString(u"more");
+    store(*book);
+    book->ReadObject<TOraArray>(u"pages").SetSize(2);
+    store(*book);
+    copy->Assign(*book);
+  }
+  store(*copy);
+  auto data = Query(u"select book from books");
+  RecBufHolder record(*data);
+  for (const int pages : {3, 2, 2}) {
+    data->GetNextRecord(record);
+    const Ref<TOraObject> book(data->GetFieldAsVariant(data->Fields()[0], record).ObjectAs<TOraObject>());
+    EXPECT_EQ(book->ReadObject<TOraArray>(u"pages").GetSize(), pages);
+    for (int i = 0; i < pages; ++i)
+      EXPECT_EQ(book->ReadObject<TOraLob>(Format(u"pages[%d].words", i)).GetAsWideString(),
+                u"page " + IntToStr(i));
+    EXPECT_EQ(book->ReadObject<TOraAnyData>(u"extra").GetAsString(), u"more");
+  }
+  data->Close();
+  for (const char16_t* sql :
+       {u"drop table books", u"drop type book_t", u"drop type pages_t", u"drop type page_t"})
+    Run(sql);
+}
+
 // A base type with a subtype, and REFs to rows of both.
 class OraReferences : public TOracleTest {
  protected:

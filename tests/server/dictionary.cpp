@@ -246,9 +246,9 @@ void FillDictionary(sqlite3* db, const Catalogue& c, const StandInServer::Option
       ObjectPtr type = t.object > 0 ? c.byId.at(t.object) : nullptr;
       bool text = t.kind == Kind::Varchar || t.kind == Kind::Char || t.kind == Kind::Clob;
       bool number = t.kind == Kind::Number && t.precision;
-      return std::vector<Cell>{type                  ? type->owner
-                               : t.kind == Kind::Xml ? "SYS"
-                                                     : "",
+      return std::vector<Cell>{type                                         ? type->owner
+                               : t.kind == Kind::Xml || t.kind == Kind::Any ? "SYS"
+                                                                            : "",
                                type                        ? type->name
                                : t.kind == Kind::Timestamp ? "TIMESTAMP"
                                                            : TypeName(t),
