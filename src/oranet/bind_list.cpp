@@ -15,7 +15,7 @@ using TView = std::span<const uint8_t>;
 
 constexpr uint8_t kIndicators = 1, kArray = 0x40;
 constexpr uint8_t kInput = 0x20;
-constexpr uint32_t kLongestBlockString = 32767;
+constexpr uint32_t kLongestBlockString = 32767, kLobSize = 4000;
 
 template <class T>
 T Get(const void* from) {
@@ -298,7 +298,7 @@ void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestStr
     case otBlob:
     case otBFile:
     case otCFile:
-      column.Size = 4000;
+      column.Size = kLobSize;
       return;
   }
   const bool comesBack = FRequest.Class == TStatementClass::Block || bind.Returning;
@@ -314,6 +314,30 @@ void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestStr
     item.Last = true;
     column.Type = column.Type == otRaw ? otLongRaw : otLong;
   }
+}
+
+void TBindList::MakeLobs(const std::function<Bytes(const TColumn&, TView)>& make) {
+  for (TItem& item : FBinds) {
+    if (!item.Last || item.ArraySize || FRequest.Class != TStatementClass::Block) continue;
+    const bool isText = item.Column.Type == otLong;
+    item.Column.Type = isText ? otClob : otBlob;
+    item.Column.Size = kLobSize;
+    item.Last = false;
+    Bytes wide;
+    for (TView& value : item.Values) {
+      if (value.empty()) continue;
+      if (isText) value = TextToCharset(value, item.Column.WireForm(), csUtf16, wide);
+      value = item.Lobs.emplace_back(make(item.Column, value));
+    }
+  }
+}
+
+std::vector<Bytes> TBindList::TakeLobs(bool failed) {
+  std::vector<Bytes> lobs;
+  for (size_t b = 0; b < FBinds.size(); ++b)
+    if (failed || !ComesBack(b))
+      std::ranges::move(std::exchange(FBinds[b].Lobs, {}), std::back_inserter(lobs));
+  return lobs;
 }
 
 // Without indicators, objects come back without an int behind them.

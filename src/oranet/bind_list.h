@@ -1,6 +1,8 @@
 // The binds of one execute: their values on the way to the server, and back.
 #pragma once
 
+#include <functional>
+
 #include "oranet/answer.h"
 #include "oranet/message_writer.h"
 #include "oranet/ttc_session.h"
@@ -28,6 +30,10 @@ class TBindList final : public TOutputBinds {
 
   bool Empty() const { return FBinds.empty(); }
   size_t Count() const { return FBinds.size(); }
+  // PL/SQL has no strings of more than 32767 bytes. What is longer goes as a temporary LOB, which `make` fills
+  // with bytes, or with characters as UTF-16 in native order, and names by its locator.
+  void MakeLobs(const std::function<Bytes(const TColumn&, std::span<const uint8_t>)>& make);
+  std::vector<Bytes> TakeLobs(bool failed);  // those that nobody needs after the call
   void WriteDescriptions(TMessageWriter& writer) const;
   void WriteRows(TMessageWriter& writer) const;
 
@@ -45,7 +51,8 @@ class TBindList final : public TOutputBinds {
     TColumn Column;
     uint32_t ArraySize = 0;
     uint32_t Count = 1;  // values a row: the elements of a table
-    bool Last = false;   // longer than a string may be: such values follow the others
+    std::vector<Bytes> Lobs;
+    bool Last = false;  // longer than a string may be: such values follow the others
     Bytes Data;
     std::vector<std::span<const uint8_t>> Values;  // row by row, in Data or in the caller's memory
   };

@@ -181,6 +181,7 @@ class TTCSession::Impl {
   bool LoggedOn = false;
   std::vector<uint32_t> ClosedCursors;
   std::vector<Bytes> FreedLobs;
+  std::function<Bytes(const TColumn&, std::span<const uint8_t>)> NewLob;  // a temporary one with a value
 
  private:
   void Open(const TConnectSettings& settings, const TServerTarget& target);
@@ -462,6 +463,10 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   const AnsiString sql = known ? AnsiString() : ToUtf8(request.Sql);
   if (!known && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
   TBindList binds(request, Traits.LongestString, Traits.NationalCharset);
+  bool failed = true;
+  const Finally freeLobs(
+      [&] { Quietly([&] { std::ranges::move(binds.TakeLobs(failed), std::back_inserter(FreedLobs)); }); });
+  binds.MakeLobs(NewLob);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
   cursor.Rows->ShiftLocalTimes(0);
   cursor.Executed = cursor.AtEnd = cursor.LocalTimesMoved = false;
@@ -505,6 +510,7 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
     throw;
   }
   finish();
+  failed = false;
   cursor.Parsed = true;
   cursor.Rowid = answer.End.Rowid;
   cursor.Executed = !request.DescribeOnly;
@@ -578,7 +584,13 @@ TAnswer TTCSession::Impl::LobCall(Bytes& locator, TLobRequest request, Bytes* da
 
 // --- The session
 
-TTCSession::TTCSession() : FImpl(std::make_unique<Impl>()) {}
+TTCSession::TTCSession() : FImpl(std::make_unique<Impl>()) {
+  FImpl->NewLob = [this](const TColumn& column, std::span<const uint8_t> value) {
+    Bytes locator = LobCreateTemporary(column.Type, std::max<uint8_t>(column.Form, 1), true);
+    LobWrite(locator, column.Type, 1, value);
+    return locator;
+  };
+}
 TTCSession::~TTCSession() { FImpl->Stream.Close(); }
 
 void TTCSession::Connect(const TConnectSettings& settings) {

@@ -197,6 +197,20 @@ TEST(Session, ARefusedStatementCanBeExecutedAgain) {
   EXPECT_EQ(Query(*session, u"select id from t order by id"), "1\n2\n");
 }
 
+TEST(Session, BlocksTakeTextsOfAnyLength) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  Change(*session, u"create table texts (t clob)", {}, TStatementClass::Other);
+  String text(40'000, u'é');
+  TBind bind;
+  bind.Type = otVarchar;
+  bind.Value = text.data();
+  bind.Size = static_cast<uint32_t>(text.size() * 2);
+  bind.Charset = csUtf16;
+  Change(*session, u"begin insert into texts values (:1); end;", {&bind}, TStatementClass::Block);
+  EXPECT_EQ(Query(*session, u"select length(t), to_char(substr(t, 39999)) from texts"), "40000|éé\n");
+}
+
 TEST(Session, DdlRunsAgainOnItsCursor) {
   StandInServer server;
   const auto session = LogOn(server);

@@ -82,7 +82,7 @@ Datum Session::ReadValue(const Buffer& b) {
 
 // `07` and a value for each bind, once an iteration. What RETURNING fills is not sent; long values come last.
 void Session::ReadValues(const Cursor& c, std::vector<std::vector<BindValue>>& all, int64_t iterations) {
-  int longest = FLongStrings ? 32767 : 4000;
+  int longest = FLongStrings || c.parsed->kind == Parsed::Block ? 32767 : 4000;
   all.resize(iterations);
   for (auto& row : all) {
     row.resize(c.binds.size());
@@ -98,6 +98,8 @@ void Session::ReadValues(const Cursor& c, std::vector<std::vector<BindValue>>& a
         const Buffer& b = c.binds[i];
         Kind k = row[i].type.kind;
         bool isLong = b.size > longest && !row[i].type.IsLob() && k != Kind::Cursor;
+        if (isLong && c.parsed->kind == Parsed::Block)
+          throw OraError(1460, "unimplemented or unreasonable conversion requested");
         if (isLong != late ||
             std::count(c.parsed->returned.begin(), c.parsed->returned.end(), static_cast<int>(i)))
           continue;
