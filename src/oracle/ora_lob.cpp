@@ -91,7 +91,7 @@ void TOraLob::BeforeStore() {
 
 void TOraLob::CreateTemporary(TLobType type) {
   ReadForChange();
-  FreeBlob();
+  FreeTemporary();  // the locator may be bound already
   FLobType = type;
   const OCIHandle locator = *OCIHandlePtr();
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
@@ -101,13 +101,17 @@ void TOraLob::CreateTemporary(TLobType type) {
   });
 }
 
-void TOraLob::FreeBlob() {
+void TOraLob::FreeTemporary() {
   if (FSvcCtx && FSvcCtx->hOCISvcCtx() && IsTemporary())
     Quietly([&] {
       Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
         return api.OCILobFreeTemporary(svcCtx, error, FLocator.Handle());
       });
     });
+}
+
+void TOraLob::FreeBlob() {
+  FreeTemporary();
   FLocator.Free();
 }
 

@@ -92,6 +92,7 @@ class TOraLob : public TCompressedBlob, public TOraValue {
                     uint16_t charset);
   uint32_t ReadAtPlace(uint32_t position, uint32_t count, void* dest);
   void ReadForChange();
+  void FreeTemporary();  // the server's value, when it is one
 };
 
 // A BFILE: a directory alias and a file name, and the bytes of that file, which are read as a whole. A file

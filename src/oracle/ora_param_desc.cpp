@@ -202,7 +202,10 @@ void TOraParamDesc::PrepareBind() {
     TSharedObject* const object = ItemObject(i);
     if (auto* value = dynamic_cast<TOraValue*>(object)) {
       value->SetOCISvcCtx(svcCtx);
-      if (onlyOutput && !dynamic_cast<TOraLob*>(object)) value->SetNull();
+      if (auto* lob = onlyOutput ? dynamic_cast<TOraLob*>(object) : nullptr; lob && lob->IsTemporary())
+        lob->FreeBlob();  // from the last execution, and maybe gone by now
+      else if (onlyOutput && !lob)
+        value->SetNull();
       value->BeforeBind();
       if (const OCIHandle* handle = value->OCIHandlePtr())
         Marshal::Write<OCIHandle>(ItemData(i), 0, *handle);

@@ -730,7 +730,10 @@ Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, bool cache, ui
 }
 
 void TTCSession::LobFreeTemporary(Bytes& locator) noexcept {
-  if (!locator.empty()) Quietly([&] { FImpl->FreedLobs.push_back(std::move(locator)); });
+  // Two values that a block has given back may be the same LOB.
+  std::vector<Bytes>& freed = FImpl->FreedLobs;
+  if (!locator.empty() && std::find(freed.begin(), freed.end(), locator) == freed.end())
+    Quietly([&] { freed.push_back(std::move(locator)); });
   locator.clear();
 }
 

@@ -179,5 +179,22 @@ TEST_F(OraLob, OfARowThatIsGone) {
   EXPECT_EQ(command->RowsProcessed(), 0);
 }
 
+// The server's values are temporary ones, which the next execution replaces.
+TEST_F(OraLob, ABlockTakesAndGivesThemAgainAndAgain) {
+  Run(u"create procedure pass(a in out clob, b out clob) is begin b := a; end;");
+  auto command = NewCommand(u"begin pass(:a, :b); end;");
+  command->SetProp(prTemporaryLobUpdate, true);
+  for (const int i : {0, 1}) {
+    command->Params[i].SetDataType(dtWideOraClob);
+    command->Params[i].SetParamType(i ? pdOutput : pdInputOutput);
+  }
+  for (const String& text : {String(u"first"), String(40000, u'ü'), String(u"third")}) {
+    command->Params[0].SetValue(text);
+    command->Execute();
+    for (const int i : {0, 1}) EXPECT_EQ(command->Params[i].GetValue(), Variant(text));
+  }
+  Run(u"drop procedure pass");
+}
+
 }  // namespace
 }  // namespace tervak
