@@ -8,8 +8,8 @@ namespace {
 enum : uint8_t { mtProtocol = 1, mtDataTypes = 2 };
 
 // Places in the capabilities. What the other bytes mean is mostly unknown; a recorded client sent them all.
-constexpr size_t cpLevel = 7, cpPieces = 37, rpStrings = 6;
-constexpr uint8_t kLongPieces = 0x20, kLongStrings = 4;
+constexpr size_t cpLevel = 7, cpPieces = 37, cpRequests = 40, rpStrings = 6;
+constexpr uint8_t kMarkedRequests = 0x40, kLongPieces = 0x20, kLongStrings = 4;
 
 constexpr uint8_t kCompile[] = {0x06, 0x01, 0x00, 0x00, 0xEA, 0x0C, 0x01, kClientLevel, 0x01, 0x01, 0x01,
                                 0x01, 0x01, 0x01, 0x00, 0x29, 0x90, 0x03, 0x07,         0x03, 0x00, 0x01,
@@ -109,6 +109,7 @@ TServerTraits ReadProtocolAnswer(TMessageReader& reader) {
   };
   traits.Level = std::min<int>(kClientLevel, capability(compile, cpLevel));
   traits.LongPieces = capability(compile, cpPieces) & kLongPieces;
+  traits.MarkedRequests = capability(compile, cpRequests) & kMarkedRequests;
   if (capability(runtime, rpStrings) & kLongStrings) traits.LongestString = 32767;
   return traits;
 }

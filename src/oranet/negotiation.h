@@ -13,7 +13,8 @@
 // Where the accept allows it, both go out in one message, and phase one of the logon behind them: 22 01 00
 // 00, the first client message, character set (2 le), 01, D007 and the client's level, the second one.
 //
-// Unproven: that servers before 23ai take these capabilities.
+// Unproven: that servers before 23ai take these capabilities; the capability of marked requests, which only
+// 23ai was seen to have.
 #pragma once
 
 #include "oranet/message_reader.h"
@@ -24,6 +25,7 @@ namespace tervak {
 struct TServerTraits {
   int Level = kClientLevel;       // the lower of both sides': decides which fields messages have
   bool LongPieces = false;        // lengths of pieces are ints
+  bool MarkedRequests = false;    // the last packet of a request must have its flag
   uint32_t LongestString = 4000;  // bytes of a text in SQL
   uint16_t Charset = 0, NationalCharset = csUtf16BE;
 };

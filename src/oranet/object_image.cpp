@@ -193,7 +193,7 @@ bool LiesSpread(const TNetTypeAttribute& attribute, bool inCollection) {
 
 void ReadSlot(TImageReader& in, TNetSlot& slot, const TNetTypeAttribute& attribute, bool inCollection) {
   const bool spread = LiesSpread(attribute, inCollection);  // its first attribute may be null
-  if (in.Null(spread ? kNullObject : kNull)) return slot.SetNull(true);
+  if (in.Null(kNullObject) || (!spread && in.Null(kNull))) return slot.SetNull(true);
   if (spread) {
     slot.SetNull(false);
     return ReadBody(in, *slot.As<TNetObject>());
@@ -207,7 +207,7 @@ void ReadSlot(TImageReader& in, TNetSlot& slot, const TNetTypeAttribute& attribu
 
 void WriteSlot(TImageWriter& out, TNetSlot& slot, const TNetTypeAttribute& attribute, bool inCollection) {
   const bool spread = LiesSpread(attribute, inCollection);
-  if (slot.IsNull()) return out.Byte(spread ? kNullObject : kNull);
+  if (slot.IsNull()) return out.Byte(attribute.TypeCode == OCI_TYPECODE_OBJECT ? kNullObject : kNull);
   if (spread) return WriteBody(out, *slot.As<TNetObject>());
   const Bytes bytes =
       attribute.Type ? WriteObjectImage(*slot.As<TNetObject>()) : ScalarBytes(slot, attribute);

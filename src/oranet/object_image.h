@@ -9,7 +9,7 @@
 //   scalar     length and bytes, which are those of a column; FF is null
 //   object in an object       its attributes; FD is null
 //   collection or XMLTYPE in an object, and any of the three in a collection
-//              length and a whole image; FF is null
+//              length and a whole image; FF is null, of an object FD
 //   XMLTYPE    version 01, flags (4 bytes; 00100000: four more follow), then to the end the text (flag 4) or
 //              the locator of a CLOB with it (flag 1), or of binary XML (flag 10, likely)
 //   length     a byte up to F5, or FE and 4 bytes, big endian

@@ -68,6 +68,7 @@ class TNetPacketStream {
   // come soon, unless the server may have filled a packet with what there was.
   bool ReadData(TWireBuffer& into, bool inMessage = false);
   void WriteMessage(std::span<const uint8_t> message, bool isRequest = true);
+  void MarkRequests() { FMarksRequests = true; }  // the server relies on the flag of their last packet
 
   // The call that Break may interrupt. EndCall tells whether a break was sent that the server did not answer.
   void BeginCall();

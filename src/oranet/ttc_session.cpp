@@ -299,6 +299,7 @@ void TTCSession::Impl::Negotiate() {
 void TTCSession::Impl::Agree() {
   Reader.Level = Writer.Level = Traits.Level;
   Reader.LongPieces = Writer.LongPieces = Traits.LongPieces;
+  if (Traits.MarkedRequests) Stream.MarkRequests();
   FNegotiated = true;
 }
 

@@ -137,7 +137,7 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
             part.kind == Kind::Object ? FDatabase->Current()->byId.at(part.object).get() : nullptr;
         bool spread = IsInline(part, partType, !collection);
         if (!parts[i]) {
-          body += spread ? '\xFD' : '\xFF';
+          body += partType && partType->limit < 0 ? '\xFD' : '\xFF';
           continue;
         }
         std::string bytes = PartImage(part, *parts[i]);
@@ -206,7 +206,7 @@ std::string Session::ReadParts(int object, std::string_view& image) {
     const Object* partType =
         part.kind == Kind::Object ? FDatabase->Current()->byId.at(part.object).get() : nullptr;
     bool spread = IsInline(part, partType, !collection);
-    if (in.TakeNull(spread ? 0xFD : 0xFF))
+    if (in.TakeNull(partType && partType->limit < 0 ? 0xFD : 0xFF))
       parts.emplace_back();
     else if (spread)
       parts.emplace_back(ReadParts(part.object, in.data));
