@@ -40,6 +40,7 @@ class TBindList final : public TOutputBinds {
   void SetDirections(std::vector<uint8_t> directions) override { FDirections = std::move(directions); }
   void ReadRow(TMessageReader& reader) override;
   void Restart() override { FRow = 0; }
+  bool Received() const { return FRow > 0; }
   // A value that did not fit its buffer. It is raised only after the whole answer has been read.
   void RaiseFailure() const {
     if (FFailure) std::rethrow_exception(FFailure);

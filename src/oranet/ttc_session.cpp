@@ -151,7 +151,7 @@ class TTCSession::Impl {
   void Connect(const TConnectSettings& settings);
   std::optional<TNetError> Logon(const TLogonRequest& request);
   void ChangePassword(const TLogonRequest& request);
-  void Execute(TCursor& cursor, const TExecuteRequest& request);
+  bool Execute(TCursor& cursor, const TExecuteRequest& request);  // whether binds have received values
   void FetchCall(TCursor& cursor, uint32_t rows);
   int LocalTimeShift();
 
@@ -456,7 +456,7 @@ void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
 
 // --- Statements
 
-void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
+bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   TExecuteRequest request = wanted;
   if (cursor.Parsed && WantsDefines(cursor.Columns)) request.Prefetch = 0;
   // What is neither query, DML nor block runs while it is parsed: again only with its text.
@@ -519,6 +519,7 @@ void TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   cursor.WantsDefines = cursor.Executed && request.Class == TStatementClass::Query && !cursor.AtEnd &&
                         cursor.Rows->Available() == 0 && WantsDefines(cursor.Columns);
   binds.RaiseFailure();
+  return binds.Received();
 }
 
 // What turns a TIMESTAMP WITH LOCAL TIME ZONE, as it comes, into the session's time. Whether servers send it
@@ -619,7 +620,25 @@ const String& TTCSession::ServerBanner() const { return FImpl->Banner; }
 uint32_t TTCSession::ServerVersion() const { return FImpl->Version; }
 
 void TTCSession::Execute(TCursor& cursor, const TExecuteRequest& request) {
-  AsNetError([&] { FImpl->Execute(cursor, request); });
+  AsNetError([&] {
+    if (request.Class != TStatementClass::Block || request.Iterations <= 1) {
+      FImpl->Execute(cursor, request);
+      return;
+    }
+    // That an answer can hold the output values of several runs is unproven: a block that gives values back
+    // runs once a call. The first run shows it.
+    uint64_t rows = 0;
+    const Finally sum([&] { cursor.RowsProcessed = rows; });
+    TExecuteRequest part = request;
+    bool givesBack = true;
+    for (uint32_t done = 0; done < request.Iterations; done += part.Iterations) {
+      part.FirstRow = request.FirstRow + done;
+      part.Iterations = givesBack ? 1 : request.Iterations - done;
+      part.CommitOnSuccess = request.CommitOnSuccess && done + part.Iterations == request.Iterations;
+      givesBack = FImpl->Execute(cursor, part);
+      rows += cursor.RowsProcessed;
+    }
+  });
 }
 
 void TTCSession::Define(TCursor& cursor, std::span<const TValueBuffer> defines) {
