@@ -1,5 +1,7 @@
 # The libraries and the arrows between them. A library sees the headers of those it names and of those
 # below them, and no others: each one's include path is a folder that holds a single link to its sources.
+set(TERVAK_LAYERS runtime common recordstore oratypes crypto transport typemap provider oranet oracle
+                  components universal tool)
 set_property(GLOBAL PROPERTY GLOBAL_DEPENDS_NO_CYCLES ON)
 
 function(tervak_library name)
@@ -8,15 +10,10 @@ function(tervak_library name)
   foreach(file ${ARG_EXCEPT})
     list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${file})
   endforeach()
-  if(NOT sources)  # a layer of headers
-    set(sources ${CMAKE_BINARY_DIR}/no_sources.cpp)
-    file(TOUCH ${sources})
-  endif()
   set(include_dir ${CMAKE_BINARY_DIR}/include/${name})
   file(MAKE_DIRECTORY ${include_dir})
   file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${include_dir}/${name} SYMBOLIC)
   add_library(${name} STATIC ${sources})
-  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
   target_include_directories(${name} PUBLIC ${include_dir})
   target_link_libraries(${name} PUBLIC ${ARG_DEPENDS})
 endfunction()
@@ -25,9 +22,6 @@ endfunction()
 function(tervak_test name)
   cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
-  if(NOT sources)
-    return()
-  endif()
   add_executable(test_${name} ${sources})
   target_include_directories(test_${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
   target_link_libraries(test_${name} PRIVATE ${ARG_DEPENDS} GTest::gtest GTest::gmock)

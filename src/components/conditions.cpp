@@ -1,6 +1,7 @@
 #include "components/conditions.h"
 
 #include "components/dataset.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -58,12 +59,7 @@ void TDAConditions::Apply() {
   }
   if (FApplied && text == FWhereText) return;
 
-  struct TApplying {
-    bool& Flag;
-    ~TApplying() { Flag = false; }
-  };
-  const TApplying applying{FApplying};
-  FApplying = true;
+  const ScopedValue applying(FApplying, true);
   const bool wasActive = FDataSet.Active();
   const Own<TDAParams> values = FDataSet.Statement().CreateParams();
   values->Assign(FDataSet.Params());

@@ -122,14 +122,8 @@ void TCustomDADataSet::CheckRecordSet() {
 
 void TCustomDADataSet::SetData(Own<TData> data) {
   if (FIRecordSet) {  // the old store ends without a word
-    FIRecordSet->OnAfterExecFetch = nullptr;
-    FIRecordSet->OnAfterFetchAll = nullptr;
-    FIRecordSet->OnBeforeFetch = nullptr;
-    FIRecordSet->OnAfterFetch = nullptr;
-    FIRecordSet->OnBeforeReopen = nullptr;
-    FIRecordSet->OnGetKeyList = nullptr;
-    FICommand->OnAfterExecute = nullptr;
-    FICommand->OnReadOutParams = nullptr;
+    static_cast<TRecordSetHooks&>(*FIRecordSet) = {};
+    static_cast<TCommandHooks&>(*FICommand) = {};
   }
   FIRecordSet = nullptr;
   FICommand = nullptr;

@@ -109,12 +109,7 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
     const bool autoCommit = FAutoCommit;
     bool started = false;
     {
-      struct TRestore {
-        TCustomDADataSet& DataSet;
-        const bool AutoCommit;
-        ~TRestore() { DataSet.SetAutoCommit(AutoCommit); }
-      };
-      const TRestore restore{*this, autoCommit};
+      const Finally restore([&] { SetAutoCommit(autoCommit); });
       if (severalTransactions || (connection->Options.DisconnectedMode() && !autoCommit)) {
         started = !transaction.Active();
         if (started) transaction.StartTransaction();

@@ -3,6 +3,7 @@
 
 #include "components/dataset.h"
 #include "runtime/format_settings.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -189,19 +190,6 @@ void TCustomDASQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
   param.Size = desc.GetSize();
 }
 
-namespace {
-
-class TUpdateBracket {
- public:
-  explicit TUpdateBracket(TCollection& collection) : FCollection(collection) { collection.BeginUpdate(); }
-  ~TUpdateBracket() { FCollection.EndUpdate(); }
-
- private:
-  TCollection& FCollection;
-};
-
-}  // namespace
-
 String TCustomDASQL::DescribeParams(const String& text, TDAParams& params) {
   CheckCommand();
   if (!FCommand) DatabaseError(u"Connection is not defined");
@@ -213,7 +201,8 @@ String TCustomDASQL::DescribeParams(const String& text, TDAParams& params) {
 }
 
 void TCustomDASQL::FillParamsFromDescs(TDAParams& params, TParamDescs& descs) {
-  const TUpdateBracket bracket(params);
+  params.BeginUpdate();
+  const Finally endUpdate([&] { params.EndUpdate(); });
   params.Clear();
   for (int i = 0; i < descs.Count(); ++i) AssignDescToParam(static_cast<TDAParam&>(*params.Add()), descs[i]);
 }
@@ -221,7 +210,8 @@ void TCustomDASQL::FillParamsFromDescs(TDAParams& params, TParamDescs& descs) {
 // After a preparation that described the parameters: those that are there keep their values.
 void TCustomDASQL::UpdateParamsFromDescs() {
   const bool withValues = FDataSet && FDataSet->Service() && FDataSet->Service()->NeedParamValuesOnPrepare();
-  const TUpdateBracket bracket(*FParams);
+  FParams->BeginUpdate();
+  const Finally endUpdate([&] { FParams->EndUpdate(); });
   TParamDescs& descs = FCommand->Params;
   for (int i = 0; i < descs.Count(); ++i) {
     if (i >= static_cast<int>(FParams->Count())) FParams->Add();

@@ -87,9 +87,9 @@ class TColumnOrigins {
     String& user = FLinkUsers[link];
     if (!user.empty()) return user;
     const std::vector<TRow> rows =
-        Query(Format(u"SELECT username, db_link FROM sys.all_db_links WHERE owner IN (%s, 'PUBLIC')  AND "
-                     u"db_link = %s ORDER "
-                     u"BY decode(owner, 'PUBLIC', 1, 0)",
+        Query(Format(uR"(SELECT username, db_link FROM sys.all_db_links
+                         WHERE owner IN (%s, 'PUBLIC') AND db_link = %s
+                         ORDER BY decode(owner, 'PUBLIC', 1, 0))",
                      QuotedStr(OracleSQLInfo().UnQuote(FConnection.GetCachedSchema())), QuotedStr(link)));
     if (!rows.empty()) user = rows[0][0];
     if (user.empty() || user == u"CURRENT_USER") user = OracleSQLInfo().UnQuote(FConnection.GetCachedUser());

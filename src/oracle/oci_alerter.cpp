@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "oracle/option_table.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -288,17 +289,13 @@ bool TOCIAlerter::CallMain(const TListeningRef& listening, std::function<void(bo
   }
   PostToMain(this, [listening, call = std::move(call)] {
     bool answer = false;
-    struct TAnswered {
-      TListening& Listening;
-      bool& Answer;
-      ~TAnswered() {
-        {
-          std::lock_guard lock(Listening.Mutex);
-          Listening.Answer = Answer;
-        }
-        Listening.Changed.notify_all();
+    const Finally answered([&] {
+      {
+        std::lock_guard lock(listening->Mutex);
+        listening->Answer = answer;
       }
-    } const answered{*listening, answer};
+      listening->Changed.notify_all();
+    });
     call(answer);
   });
   std::unique_lock lock(listening->Mutex);

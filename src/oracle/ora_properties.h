@@ -44,7 +44,6 @@ enum TOraPropertyId : int {
   prSSLServerCertDN = 1073,
 
   // Command
-  prSQLType = 8,  // read only: the statement's code
   prErrorOffset = 1004,
   prCacheLobs = 1010,
   prScrollableCursor = 1013,
@@ -63,9 +62,9 @@ enum TOraPropertyId : int {
   prDeferredLobRead = 1007,  // LOBs are read when they are first needed
   prHideRowId = 1069,        // kept for the layers above
 
-  // Of the layers above. The two have one number, as they belong to different objects.
-  prPoolingType = 101,
-  prSequenceMode = 101,
+  // Of the layers above: pool, dataset service
+  prPoolingType = 1102,
+  prSequenceMode = 1103,
 
   // Loader
   prDirectPath = 1059,

@@ -1,5 +1,7 @@
 #include "oracle/safe_names.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 
 #include "runtime/text.h"
@@ -8,7 +10,7 @@ namespace tervak {
 
 static bool IsPlain(const String& name) {
   const auto isLetter = [](char16_t c) {
-    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c > 127;
+    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c > 127 && u_isalpha(c));
   };
   return !name.empty() && isLetter(name[0]) && std::ranges::all_of(name, [&](char16_t c) {
     return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '$' || c == '#';

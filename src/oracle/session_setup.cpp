@@ -75,14 +75,23 @@ void TOCIConnection::ReadNlsParams() {
   const TInternalParam text{dtString, pdOutput, 40};
   try {
     const TInternalCommand command = ExecuteSQL(
-        u"declare  cursor NlsParamsCursor is    SELECT * FROM nls_session_parameters;begin  for NlsRecord in "
-        u"NlsParamsCursor loop    if NlsRecord.parameter = 'NLS_DATE_LANGUAGE' then      :NlsDateLanguage := "
-        u"NlsRecord.value;    elsif NlsRecord.parameter = 'NLS_DATE_FORMAT' then      :NlsDateFormat := "
-        u"NlsRecord.value;    elsif NlsRecord.parameter = 'NLS_NUMERIC_CHARACTERS' then      "
-        u":NlsNumericCharacters := NlsRecord.value;    elsif NlsRecord.parameter = 'NLS_TIMESTAMP_FORMAT' "
-        u"then      :NlsTimeStampFormat := NlsRecord.value;    elsif NlsRecord.parameter = "
-        u"'NLS_TIMESTAMP_TZ_FORMAT' then      :NlsTimeStampTZFormat := NlsRecord.value;    end if;  end "
-        u"loop;end;",
+        uR"(declare
+  cursor NlsParamsCursor is SELECT * FROM nls_session_parameters;
+begin
+  for NlsRecord in NlsParamsCursor loop
+    if NlsRecord.parameter = 'NLS_DATE_LANGUAGE' then
+      :NlsDateLanguage := NlsRecord.value;
+    elsif NlsRecord.parameter = 'NLS_DATE_FORMAT' then
+      :NlsDateFormat := NlsRecord.value;
+    elsif NlsRecord.parameter = 'NLS_NUMERIC_CHARACTERS' then
+      :NlsNumericCharacters := NlsRecord.value;
+    elsif NlsRecord.parameter = 'NLS_TIMESTAMP_FORMAT' then
+      :NlsTimeStampFormat := NlsRecord.value;
+    elsif NlsRecord.parameter = 'NLS_TIMESTAMP_TZ_FORMAT' then
+      :NlsTimeStampTZFormat := NlsRecord.value;
+    end if;
+  end loop;
+end;)",
         {text, text, text, text, text});
     for (int i = nlsDateLanguage; i <= nlsTimeStampTZFormat; ++i)
       FNlsParams[i].Value = command->Params[i].GetValue().ToString();
@@ -142,14 +151,14 @@ void TOCIConnection::SetCurrentSchema(const String& name) {
 
 String TOCIConnection::GetCurrentSchema() {
   CheckConnected();
-  const auto command = ExecuteSQL(u"begin  :Result := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');end;",
+  const auto command = ExecuteSQL(u"begin :Result := SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA'); end;",
                                   {{dtString, pdOutput, 128}});
   return OracleSQLInfo().QuoteIfNeed(command->Params[0].GetValue().ToString());
 }
 
 String TOCIConnection::GetCurrentUser() {
   CheckConnected();
-  const auto command = ExecuteSQL(u"begin  :Result := SYS_CONTEXT ('USERENV', 'SESSION_USER');end;",
+  const auto command = ExecuteSQL(u"begin :Result := SYS_CONTEXT('USERENV', 'SESSION_USER'); end;",
                                   {{dtString, pdOutput, 128}});
   return OracleSQLInfo().QuoteIfNeed(command->Params[0].GetValue().ToString());
 }
@@ -221,31 +230,50 @@ String TOCIConnection::GetDBKeyList(const String& tableName) {
   const String owner =
       sqlInfo.NormalizeName(table.Schema.empty() ? FCachedSchema : table.Schema, false, true);
   const auto command = ExecuteSQL(
-      u"DECLARE   OLD_INDEX_OWNER VARCHAR2(128) := NULL;  OLD_INDEX_NAME VARCHAR2(128) := NULL;BEGIN  "
-      u":KEY_LIST "
-      u":= NULL;  IF :TABLE_OWNER IS NULL THEN    :TABLE_OWNER := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA'); "
-      u" "
-      u"END IF;  FOR cc IN (    SELECT /*+ RULE */      cc.COLUMN_NAME    FROM      ALL_CONSTRAINTS c, "
-      u"ALL_CONS_COLUMNS cc    WHERE      c.OWNER = :TABLE_OWNER AND      c.TABLE_NAME = :TABLE_NAME AND     "
-      u" "
-      u"c.CONSTRAINT_TYPE = 'P' AND      c.OWNER = cc.OWNER AND      c.CONSTRAINT_NAME = cc.CONSTRAINT_NAME  "
-      u"  "
-      u"ORDER BY cc.POSITION  )  LOOP    IF :KEY_LIST IS NULL THEN      :KEY_LIST :=  cc.COLUMN_NAME;    "
-      u"ELSE  "
-      u"    :KEY_LIST := :KEY_LIST || ';' || cc.COLUMN_NAME;    END IF;  END LOOP;  IF :KEY_LIST IS NOT NULL "
-      u"THEN    RETURN;  END IF;  FOR ic IN (    SELECT /*+ RULE */      ic.INDEX_OWNER,      ic.INDEX_NAME, "
-      u"  "
-      u"   ic.COLUMN_NAME    FROM      ALL_INDEXES i, ALL_IND_COLUMNS ic    WHERE      i.TABLE_OWNER = "
-      u":TABLE_OWNER AND      i.TABLE_NAME = :TABLE_NAME AND      i.UNIQUENESS = 'UNIQUE' AND      i.OWNER = "
-      u"ic.INDEX_OWNER AND      i.INDEX_NAME = ic.INDEX_NAME    ORDER BY DECODE(IC.INDEX_OWNER, "
-      u":TABLE_OWNER, "
-      u"1, 'PUBLIC', 2, 3),             IC.INDEX_OWNER, IC.TABLE_OWNER, IC.TABLE_NAME, IC.INDEX_NAME, "
-      u"IC.COLUMN_POSITION  )  LOOP    IF (OLD_INDEX_OWNER IS NULL) AND (OLD_INDEX_NAME IS NULL) THEN      "
-      u":KEY_LIST := ic.COLUMN_NAME;    ELSE      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME "
-      u"!= "
-      u"ic.INDEX_NAME) THEN        EXIT;      END IF;      :KEY_LIST := :KEY_LIST || ';' || ic.COLUMN_NAME;  "
-      u"  "
-      u"END IF;    OLD_INDEX_OWNER := ic.INDEX_OWNER;    OLD_INDEX_NAME := ic.INDEX_NAME;  END LOOP;END;",
+      uR"(DECLARE
+  OLD_INDEX_OWNER VARCHAR2(128) := NULL;
+  OLD_INDEX_NAME VARCHAR2(128) := NULL;
+BEGIN
+  :KEY_LIST := NULL;
+  IF :TABLE_OWNER IS NULL THEN
+    :TABLE_OWNER := SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA');
+  END IF;
+  FOR cc IN (
+    SELECT /*+ RULE */ cc.COLUMN_NAME
+    FROM ALL_CONSTRAINTS c, ALL_CONS_COLUMNS cc
+    WHERE c.OWNER = :TABLE_OWNER AND c.TABLE_NAME = :TABLE_NAME AND c.CONSTRAINT_TYPE = 'P' AND
+          c.OWNER = cc.OWNER AND c.CONSTRAINT_NAME = cc.CONSTRAINT_NAME
+    ORDER BY cc.POSITION
+  ) LOOP
+    IF :KEY_LIST IS NULL THEN
+      :KEY_LIST := cc.COLUMN_NAME;
+    ELSE
+      :KEY_LIST := :KEY_LIST || ';' || cc.COLUMN_NAME;
+    END IF;
+  END LOOP;
+  IF :KEY_LIST IS NOT NULL THEN
+    RETURN;
+  END IF;
+  FOR ic IN (
+    SELECT /*+ RULE */ ic.INDEX_OWNER, ic.INDEX_NAME, ic.COLUMN_NAME
+    FROM ALL_INDEXES i, ALL_IND_COLUMNS ic
+    WHERE i.TABLE_OWNER = :TABLE_OWNER AND i.TABLE_NAME = :TABLE_NAME AND i.UNIQUENESS = 'UNIQUE' AND
+          i.OWNER = ic.INDEX_OWNER AND i.INDEX_NAME = ic.INDEX_NAME
+    ORDER BY DECODE(IC.INDEX_OWNER, :TABLE_OWNER, 1, 'PUBLIC', 2, 3),
+             IC.INDEX_OWNER, IC.TABLE_OWNER, IC.TABLE_NAME, IC.INDEX_NAME, IC.COLUMN_POSITION
+  ) LOOP
+    IF (OLD_INDEX_OWNER IS NULL) AND (OLD_INDEX_NAME IS NULL) THEN
+      :KEY_LIST := ic.COLUMN_NAME;
+    ELSE
+      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME != ic.INDEX_NAME) THEN
+        EXIT;
+      END IF;
+      :KEY_LIST := :KEY_LIST || ';' || ic.COLUMN_NAME;
+    END IF;
+    OLD_INDEX_OWNER := ic.INDEX_OWNER;
+    OLD_INDEX_NAME := ic.INDEX_NAME;
+  END LOOP;
+END;)",
       {{dtString, pdOutput, 1025},
        {dtString, pdInputOutput, 129, owner.empty() ? Variant::Null() : Variant(owner)},
        {dtString, pdInput, 129, sqlInfo.NormalizeName(table.Name, false, true)}});

@@ -33,13 +33,19 @@ class TCRCursor : public TSharedObject {
   virtual bool CanFetch() = 0;
 };
 
+// What a command tells its user. Each may be empty.
+struct TCommandHooks {
+  std::function<void(bool success)> OnAfterExecute;
+  std::function<void()> OnReadOutParams;  // the provider calls it when output values have arrived
+};
+
 // One SQL statement with its parameters. Used in this order: make (class from TCRConnection), SetConnection,
 // SetTransaction, properties, SetSQL, fill the parameters, Prepare (optional), Execute or ExecuteBatch, read
 // the output values, Close, Unprepare. One thread at a time.
 //
 // A provider writes the pure operations, and whatever else it does differently. The base parses ":name"
 // placeholders, tells the kinds of statements apart and brackets a batch with a transaction or a savepoint.
-class TCRCommand : public TObject {
+class TCRCommand : public TObject, public TCommandHooks {
  public:
   virtual TSQLParserClass GetParserClass() const = 0;
   virtual Own<TSQLInfo> CreateSQLInfo() const { return std::make_unique<TSQLInfo>(GetParserClass()); }
@@ -94,8 +100,6 @@ class TCRCommand : public TObject {
   uint8_t GetCompressBlobMode() const { return FCompressBlobMode; }  // a TCompressBlobMode
 
   TComponent* Component = nullptr;  // named in error reports
-  std::function<void(bool success)> OnAfterExecute;
-  std::function<void()> OnReadOutParams;  // the provider calls it when output values have arrived
   TParamDescs Params;
   TDAParamsInfo ParamsInfo;         // the placeholders of FinalSQL
   String FinalSQL;                  // what the provider prepares

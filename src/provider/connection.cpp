@@ -3,6 +3,7 @@
 #include <variant>
 
 #include "provider/alerter.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -259,18 +260,12 @@ void TCRConnection::TReleaseCommand::operator()(TCRCommand* command) const noexc
 
 void TCRConnection::DoError(EDAError& error, bool& fail) {
   if (FInProcessError) return;
-  struct TInProcess {
-    explicit TInProcess(bool& flag) : Flag(flag) { Flag = true; }
-    ~TInProcess() { Flag = false; }
-    bool& Flag;
-  };
-
   bool reconnected = false;
   for (int attempt = 0;;) {
     bool reconnect = attempt > 0, reexecute = false;
     TConnLostCause cause = clUnknown;
     if (OnError) {
-      TInProcess inProcess(FInProcessError);
+      const ScopedValue inProcess(FInProcessError, true);
       OnError(error, fail, reconnect, reexecute, attempt, cause);
     } else {
       reconnect = false;  // nobody asks for another attempt
@@ -278,7 +273,7 @@ void TCRConnection::DoError(EDAError& error, bool& fail) {
     if (!reconnect) {
       if (attempt > 0 && OnReconnectError) {
         // The owner disconnects here, which takes its full course only on a connection that looks connected.
-        TInProcess inProcess(FInProcessError);
+        const ScopedValue inProcess(FInProcessError, true);
         FConnected = true;
         Quietly(OnReconnectError);
         FConnected = false;
@@ -286,7 +281,7 @@ void TCRConnection::DoError(EDAError& error, bool& fail) {
       return;
     }
     {
-      TInProcess inProcess(FInProcessError);
+      const ScopedValue inProcess(FInProcessError, true);
       if (attempt == 0) {
         // The server is probably gone: do not wait long for its farewell.
         Quietly([&] {

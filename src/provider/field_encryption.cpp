@@ -83,13 +83,11 @@ void TCRRecordSet::DecryptField(const TFieldDesc* field, uint8_t* recBuf) {
     const bool isText = GetDecryptDataType(field->DataType()) != dtBlob;
     plain = FEncryptor->DecryptValue(isText ? Variant(blob.GetAsWideString()) : Variant(blob.GetAsBytes()));
     if (plain) {
-      const bool rollback = blob.RollbackEnabled();
-      blob.DisableRollback();  // it is no change
+      const RollbackPause pause(blob);  // it is no change
       if (isText)
         blob.SetAsWideString(plain->ToString());
       else
         blob.SetAsBytes(plain->ByteArray());
-      if (rollback) blob.EnableRollback();
     }
   }
   SetEncrypted(field, recBuf, plain.has_value());

@@ -56,6 +56,7 @@ enum TPropertyId : int {
 
   // Command
   prParamCheck = 7,
+  prSQLType = 8,            // read only: the statement's code
   prCompressBlobMode = 18,  // also record set, which passes it on
   prQuoteNames = 21,
   prIsStoredProc = 31,

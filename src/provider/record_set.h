@@ -65,6 +65,17 @@ class TCRFieldDesc : public TFieldDesc {
   String FNameForSQL[2];
 };
 
+// What a record set tells and asks its dataset. Each may be empty.
+struct TRecordSetHooks {
+  std::function<void(bool success)> OnAfterExecFetch;
+  std::function<void(bool success)> OnAfterFetchAll;  // a fetch of everything in the background has ended
+  std::function<void(bool& cancel)> OnBeforeFetch;    // before each block; cancel ends the fetch
+  std::function<void()> OnAfterFetch;
+  std::function<void()> OnBeforeReopen;
+  // The key columns of a table in the database, ";" between them.
+  std::function<String(const String& tableName)> OnGetKeyList;
+};
+
 // The result of a command, fetched block by block straight into the record store.
 //
 // The dataset makes it through the connection, sets properties and hooks, gives it SQL text and parameters,
@@ -74,7 +85,7 @@ class TCRFieldDesc : public TFieldDesc {
 // fills the records of a block's items, whose complex slots are zero and whose headers it leaves alone. What
 // needs work per row can wait for ConvertFetchBlock, when the rows are linked. The command's cursor state
 // drives everything: csInactive and csFetched mean that there is nothing more to fetch.
-class TCRRecordSet : public TMemData {
+class TCRRecordSet : public TMemData, public TRecordSetHooks {
  public:
   const TCRRecordSetClass& RecordSetClass() const override = 0;
   TCRCommand& GetCommand() const { return *FCommand; }
@@ -185,14 +196,6 @@ class TCRRecordSet : public TMemData {
   void ClearFieldBitmap(uint8_t* recBuf);
   void InitRecord(uint8_t* recBuf) override;
 
-  // --- Hooks of the dataset; each may be empty
-  std::function<void(bool success)> OnAfterExecFetch;
-  std::function<void(bool success)> OnAfterFetchAll;  // a fetch of everything in the background has ended
-  std::function<void(bool& cancel)> OnBeforeFetch;    // before each block; cancel ends the fetch
-  std::function<void()> OnAfterFetch;
-  std::function<void()> OnBeforeReopen;
-  // The key columns of a table in the database, ";" between them.
-  std::function<String(const String& tableName)> OnGetKeyList;
   bool NeedDescribe = false;  // describe the fields again at the next open, though prepared
 
  protected:

@@ -1,5 +1,8 @@
 #include "tool/sql_names.h"
 
+#include <algorithm>
+
+#include "oracle/safe_names.h"
 #include "runtime/strings.h"
 
 namespace tervak {
@@ -15,16 +18,6 @@ constexpr StringView kReserved =
     u"ROWID ROWNUM ROWS SELECT SESSION SET SHARE SIZE SMALLINT START SUCCESSFUL SYNONYM "
     u"SYSDATE TABLE THEN TO TRIGGER UID UNION UNIQUE UPDATE USER VALIDATE VALUES VARCHAR "
     u"VARCHAR2 VIEW WHENEVER WHERE WITH ";
-
-// Quoted when it is neither plain nor quoted already.
-String SqlIdentifier(const String& name) {
-  auto letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z'); };
-  bool plain = !name.empty() && letter(name[0]);
-  for (char16_t c : name)
-    plain &= letter(c) || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#';
-  const bool quoted = name.size() > 2 && name.find(u'"') == 0 && name.find(u'"', 1) == name.size() - 1;
-  return plain || quoted ? name : QuotedStr(name, u'"');
-}
 
 }  // namespace
 
@@ -48,20 +41,22 @@ String TTableName::Sql(const String& user) const {
 }
 
 String DictionaryName(const String& typed) {
-  if (typed.size() > 2 && typed.front() == u'"' && SqlIdentifier(typed) == typed)
+  if (typed.size() > 2 && typed.front() == u'"' && SafeIdentifier(typed) == typed)
     return typed.substr(1, typed.size() - 2);
-  return SqlIdentifier(typed) == typed ? AnsiUpperCase(typed) : typed;
+  return SafeIdentifier(typed) == typed ? AnsiUpperCase(typed) : typed;
 }
 
 String SqlNameOf(const String& typed) {
   const String exact = SqlName(DictionaryName(typed));
-  return exact.front() == u'"' ? exact : SqlIdentifier(typed);
+  return exact.front() == u'"' ? exact : SafeIdentifier(typed);
 }
 
 String SqlName(const String& dictionaryName) {
+  // The server has its own rules for the case of other letters than ASCII's.
   const bool plain = AnsiUpperCase(dictionaryName) == dictionaryName &&
+                     std::ranges::all_of(dictionaryName, [](char16_t c) { return c < 128; }) &&
                      kReserved.find(u' ' + dictionaryName + u' ') == StringView::npos;
-  return plain ? SqlIdentifier(dictionaryName) : QuotedStr(dictionaryName, u'"');
+  return plain ? SafeIdentifier(dictionaryName) : QuotedStr(dictionaryName, u'"');
 }
 
 String SqlLiteral(const String& text) { return QuotedStr(text); }

@@ -1,11 +1,12 @@
 #include "universal/ora_data_set_service.h"
 
-#include "runtime/hex.h"
 #include "components/dataset.h"
 #include "oracle/oci_command.h"
 #include "oracle/oci_connection.h"
 #include "oracle/oci_record_set.h"
 #include "recordstore/xml_writer.h"
+#include "runtime/hex.h"
+#include "runtime/scoped_value.h"
 #include "universal/ora_data_set_updater.h"
 #include "universal/ora_sql_generator.h"
 
@@ -123,18 +124,9 @@ bool TOraDataSetService::OpenNext() {
   TOraCursor* const next = static_cast<TOCICommand&>(*dataSet.Command()).GetNextCursor();
   if (!next) return false;
   const Ref<TOraCursor> held(next);
-  struct TNext {  // closing keeps the statement
-    TCustomDADataSet& DataSet;
-    const bool Suppressed = std::exchange(DataSet.MonitorSuppressed, true);
-    explicit TNext(TCustomDADataSet& dataSet) : DataSet(dataSet) {
-      DataSet.RecordSet()->SetProp(prOpenNext, true);
-    }
-    ~TNext() {
-      DataSet.MonitorSuppressed = Suppressed;
-      DataSet.RecordSet()->SetProp(prOpenNext, false);
-    }
-  };
-  const TNext guard(dataSet);
+  const ScopedValue suppressed(dataSet.MonitorSuppressed, true);
+  dataSet.RecordSet()->SetProp(prOpenNext, true);  // closing keeps the statement
+  const Finally restore([&] { dataSet.RecordSet()->SetProp(prOpenNext, false); });
   dataSet.Close();
   dataSet.SetCursor(next);
   dataSet.Open();

@@ -57,6 +57,8 @@ TEST(Logon, SplitsAtTheFirstSlashAndTheLastAt) {
 TEST(Names, StayInTheirPlace) {
   EXPECT_EQ(SqlNameOf(u"Emp_1$"), u"Emp_1$");
   EXPECT_EQ(SqlNameOf(u"a) values (1);--"), u"\"a) values (1);--\"");
+  EXPECT_EQ(SqlNameOf(u"höhe"), u"\"HÖHE\"");
+  EXPECT_EQ(SqlNameOf(u"preis€"), u"\"preis€\"");
   EXPECT_EQ(SqlNameOf(u"a\"b"), u"\"a\"\"b\"");
   EXPECT_EQ(SafeFileName(u"../etc/x"), u".._etc_x");
   EXPECT_EQ(SafeFileName(u".."), u"__");
