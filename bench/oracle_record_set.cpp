@@ -3,38 +3,13 @@
 // instructions instead, run under callgrind with --separate-threads=yes: the server has threads of its own.
 #include <benchmark/benchmark.h>
 
-#include <chrono>
-
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
 #include "server/server.h"
+#include "timed_handler.h"
 
 namespace tervak {
 namespace {
-
-using Clock = std::chrono::steady_clock;
-Clock::duration Waited{};
-
-class TTimedTcp : public TCRVioTcp {
- public:
-  using TCRVioTcp::TCRVioTcp;
-  size_t Read(uint8_t* buffer, size_t count) override {
-    const auto start = Clock::now();
-    count = TCRVioTcp::Read(buffer, count);
-    Waited += Clock::now() - start;
-    return count;
-  }
-};
-
-class TTimedHandler : public TCRIOHandler {
- public:
-  using TCRIOHandler::TCRIOHandler;
-  std::unique_ptr<TCRVio> Open(const String& host, int port, int) override {
-    auto stream = std::make_unique<TTimedTcp>(host, port, TIPVersion::ivIPv4);
-    stream->Connect();
-    return stream;
-  }
-};
 
 // Arguments: rows a block; whether everything is fetched first and kept.
 void Query(benchmark::State& state) {

@@ -3,39 +3,13 @@
 // the server's own work is in it.
 #include <benchmark/benchmark.h>
 
-#include <chrono>
-
 #include "oranet/net_handle.h"
 #include "oranet/value_buffer.h"
 #include "server/server.h"
-#include "transport/io_handler.h"
+#include "timed_handler.h"
 
 namespace tervak {
 namespace {
-
-using Clock = std::chrono::steady_clock;
-Clock::duration Waited{};
-
-class TTimedTcp : public TCRVioTcp {
- public:
-  using TCRVioTcp::TCRVioTcp;
-  size_t Read(uint8_t* buffer, size_t count) override {
-    const auto start = Clock::now();
-    count = TCRVioTcp::Read(buffer, count);
-    Waited += Clock::now() - start;
-    return count;
-  }
-};
-
-class TTimedHandler : public TCRIOHandler {
- public:
-  using TCRIOHandler::TCRIOHandler;
-  std::unique_ptr<TCRVio> Open(const String& host, int port, int) override {
-    auto stream = std::make_unique<TTimedTcp>(host, port, TIPVersion::ivIPv4);
-    stream->Connect();
-    return stream;
-  }
-};
 
 void Fetch(benchmark::State& state) {
   constexpr int64_t kRows = 100'000;

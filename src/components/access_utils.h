@@ -26,9 +26,6 @@ class TDBAccessUtils {
   static void SetAutoCommit(TComponent& object, bool value) {
     Dispatch(object, [&](auto& o) { o.SetAutoCommit(value); });
   }
-  static void SetMonitorSuppressed(TComponent& object, bool value) {
-    Dispatch(object, [&](auto& o) { o.MonitorSuppressed = value; });
-  }
   static TStrings& GetSQL(TComponent& object) { return StatementOf(object).SQL(); }
   static TDAParams& GetParams(TComponent& object) { return StatementOf(object).Params(); }
   static String GetFinalSQL(TComponent& object) {

@@ -32,7 +32,12 @@ class TDAScriptProcessor : public TObject {
   void Reset();                           // the next ExecuteNext begins anew
 
  protected:
-  enum TStatementType { stEmpty = 0, stComment = 2, stOther = 3, stBlock = 0x8000 };  // and a provider's own
+  enum : int {
+    stEmpty = 0,
+    stComment = 2,
+    stOther = 3,
+    stBlock = 0x8000
+  };  // statements; and a provider's own
   enum TEnding { seNone, seBefore, seWith };
 
   virtual void BeforeScan() {}  // of each statement

@@ -27,9 +27,7 @@ class TSmartFetch {
   void SetEnabled(bool value);
   bool LiveBlock() const { return FLiveBlock; }  // only the records that came last stay whole
   void SetLiveBlock(bool value);
-  const String& PrefetchedFields() const {
-    return FPrefetchedFields;
-  }  // come with the keys; ";" between them
+  const String& PrefetchedFields() const { return FPrefetchedFields; }  // come with the keys; ";" between
   void SetPrefetchedFields(const String& names);
   String SQLGetKeyValues;  // a query for the keys and those fields, in place of one that is made
 

@@ -78,7 +78,6 @@ class TDATransaction : public TComponent {
   void PrepareTransaction(bool checkOnly);
   void NotifyClients();
   void UnPrepareTransaction();
-  void CloseProviderTransaction();
   void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation);
   void End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
   void Retain(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);

@@ -1,12 +1,11 @@
 #include "oracle/oci_command.h"
 #include "oranet/charset_names.h"
 #include "oranet/oci_text.h"
+#include "oranet/value_buffer.h"
 #include "recordstore/blob.h"
 #include "runtime/text.h"
 
 namespace tervak {
-
-constexpr uint16_t kUtf16Charset = 1000;
 
 TOCIResult TOCICommand::SetAttr(OCIHandle handle, uint32_t type, uint32_t attribute, uint32_t value) {
   return CallServer(*FSvcCtx, [&] {
@@ -77,13 +76,13 @@ void TOCICommand::BindParam(TOraParamDesc& param, int iters, int offset) {
   if (dataType == dtString || dataType == dtFixedChar) {
     charset = SystemCharsetId();
   } else if (dataType == dtWideString || dataType == dtFixedWideChar) {
-    charset = kUtf16Charset;
+    charset = csUtf16;
   } else if (dataType == dtMemo || dataType == dtWideMemo) {
     const auto* blob = dynamic_cast<TBlob*>(param.GetItemObject(0));
-    charset = blob && blob->IsUnicode() ? kUtf16Charset : SystemCharsetId();
+    charset = blob && blob->IsUnicode() ? csUtf16 : SystemCharsetId();
   }
   SetCharset(bind, OCI_HTYPE_BIND, charset,
-             param.GetNational() || (charset == kUtf16Charset && Connection().Options().UnicodeAsNational));
+             param.GetNational() || (charset == csUtf16 && Connection().Options().UnicodeAsNational));
   param.BindHandle = bind;
 }
 

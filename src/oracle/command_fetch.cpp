@@ -1,6 +1,7 @@
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
 #include "oranet/charset_names.h"
+#include "oranet/value_buffer.h"
 
 namespace tervak {
 
@@ -19,7 +20,7 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
   if (type == dtWideString || type == dtExtWideString || wideMemo) {
     const bool fixed = isSub({dtFixedWideChar, dtFixedNWideChar});
     size = 2 * field.Length + (fixed && field.Length ? 0 : 2);
-    charset = 1000;
+    charset = csUtf16;
   } else if (type == dtString || type == dtExtString || ansiMemo) {
     const bool fixed = isSub({dtFixedChar, dtFixedNChar});
     size = field.Length + (fixed && field.Length ? 0 : 1);

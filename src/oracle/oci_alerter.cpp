@@ -73,24 +73,20 @@ int ResultOf(TCRCommand& command, const char16_t* name) {
 
 // --- Options
 
+struct TOCIAlerter::TStored {
+  static constexpr TOptionRow<TOptions> Rows[] = {{prAutoCommit, &TOptions::AutoCommit},
+                                                  {prAlertTimeOut, &TOptions::TimeOut},
+                                                  {prAlertInterval, &TOptions::Interval},
+                                                  {prAlertEventType, &TOptions::EventType},
+                                                  {prAlertSelfEvents, &TOptions::SelfEvents}};
+};
+
 bool TOCIAlerter::SetProp(int propId, const Variant& value) {
-  using O = TOptions;
-  static constexpr TOptionRow<O> stored[] = {{prAutoCommit, &O::AutoCommit},
-                                             {prAlertTimeOut, &O::TimeOut},
-                                             {prAlertInterval, &O::Interval},
-                                             {prAlertEventType, &O::EventType},
-                                             {prAlertSelfEvents, &O::SelfEvents}};
-  return SetOption<O>(stored, FOptions, propId, value) || TCRAlerter::SetProp(propId, value);
+  return SetOption<TOptions>(TStored::Rows, FOptions, propId, value) || TCRAlerter::SetProp(propId, value);
 }
 
 bool TOCIAlerter::GetProp(int propId, Variant& value) {
-  using O = TOptions;
-  static constexpr TOptionRow<O> stored[] = {{prAutoCommit, &O::AutoCommit},
-                                             {prAlertTimeOut, &O::TimeOut},
-                                             {prAlertInterval, &O::Interval},
-                                             {prAlertEventType, &O::EventType},
-                                             {prAlertSelfEvents, &O::SelfEvents}};
-  return GetOption<O>(stored, FOptions, propId, value) || TCRAlerter::GetProp(propId, value);
+  return GetOption<TOptions>(TStored::Rows, FOptions, propId, value) || TCRAlerter::GetProp(propId, value);
 }
 
 // --- Sending

@@ -41,6 +41,7 @@ class TOCIAlerter : public TCRAlerter {
     bool AutoCommit = true;  // with the connection's
     bool SelfEvents = true;  // those that it sent itself are delivered
   };
+  struct TStored;  // the table of them
   struct TListening;
 
   void SignalAlert(const String& name, const String& message);

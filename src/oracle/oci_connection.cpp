@@ -10,6 +10,7 @@
 #include "oracle/oci_transaction.h"
 #include "oracle/ora_object.h"
 #include "oranet/oci_text.h"
+#include "oranet/value_buffer.h"
 #include "runtime/scoped_value.h"
 #include "runtime/text.h"
 
@@ -164,7 +165,7 @@ void TOCIConnection::SetTransport() {
   };
   setNumber(OCI_ATTR_CONNECT_TIMEOUT, FOptions.ConnectionTimeout);
   if (FOptions.UseUnicode)
-    setNumber(OCI_ATTR_CHARSET_ID, 1000);
+    setNumber(OCI_ATTR_CHARSET_ID, csUtf16);
   else if (!FOptions.Charset.empty())
     SetText(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_CHARSET_NAME, FOptions.Charset);
   setNumber(OCI_ATTR_IP_VERSION, FOptions.IPVersion);

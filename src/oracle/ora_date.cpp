@@ -15,7 +15,6 @@ TTimeStamp OraDateToTimeStamp(const void* date) {
 }
 
 TDateTime OraDateToDateTime(const void* date) { return TimeStampToDateTime(OraDateToTimeStamp(date)); }
-double OraDateToMSecs(const void* date) { return TimeStampToMSecs(OraDateToTimeStamp(date)); }
 
 void DateTimeToOraDate(TDateTime value, void* date) {
   int year, month, day, hour, minute, second, ms;

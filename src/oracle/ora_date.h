@@ -13,7 +13,6 @@ inline bool IsBeforeYearOne(const void* date) {
 }
 TTimeStamp OraDateToTimeStamp(const void* date);
 TDateTime OraDateToDateTime(const void* date);
-double OraDateToMSecs(const void* date);              // since 0001-01-01, that day being 1
 void DateTimeToOraDate(TDateTime value, void* date);  // without milliseconds
 void MSecsToOraDate(double ms, void* date);
 

@@ -28,8 +28,7 @@ inline int GetOCICharSize(bool unicode) { return unicode ? 2 : 1; }
 
 // 11.2.0.4 is 11204. Later versions have higher numbers, or the same: 23.26.1.2 is 23999.
 uint16_t OCIVersionToNumber(StringView text);
-int GetMaxCharLength(uint16_t charsetId);  // bytes of one character
-int GetMinCharLength(uint16_t charsetId);
+int GetMaxCharLength(uint16_t charsetId);                      // bytes of one character
 uint16_t GetUTF8CharsetId(uint16_t version);                   // 0 when that version knows none
 uint16_t CodePageToCharsetId(int codePage, uint16_t version);  // 0 when it has none
 

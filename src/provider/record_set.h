@@ -115,7 +115,6 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void InitUpdatingTable();  // once per open
   void ClearUpdatingTable();
   TCRTableInfo* GetUpdatingTableInfo() const;  // null when there is none
-  int UpdatingTableIndex() const { return FUpdatingTableIndex; }
   const TCRTablesInfo& TablesInfo() const { return FTablesInfo; }  // lives as long as the fields
   TFieldDesc* IdentityField() const { return FIdentityField; }
   TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields

@@ -98,8 +98,6 @@ class TSQLInfo {
   virtual bool OnlyKeywordAllowed() const { return false; }
   // Called with the lexeme after a table's name, to take what else belongs to the name.
   virtual void ParseTableNameExtra(TSQLParser&, int& /*code*/, String& /*text*/, String& /*name*/) const {}
-  // The same after the name of a select-list column.
-  virtual void ParseColumnExtra(TSQLParser&, int& /*code*/, String& /*text*/) const {}
 
   Own<TSQLParser> MakeParser(const String& sql) const;
   TSQLParserClass FParserClass;

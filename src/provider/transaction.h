@@ -20,7 +20,6 @@ class TCRTransaction : public TObject {
   // Members are not owned. True when the list changed.
   virtual bool AddConnection(TCRConnection* connection);
   virtual bool RemoveConnection(TCRConnection* connection);
-  const std::vector<TCRConnection*>& Connections() const { return FConnections; }
 
   virtual bool SetProp(int propId, const Variant& value);
   virtual bool GetProp(int propId, Variant& value);

@@ -4,6 +4,7 @@
 
 #include "common/memory.h"
 #include "recordstore/data.h"
+#include "recordstore/integer_values.h"
 #include "runtime/timestamp_offset.h"
 
 namespace tervak {
@@ -121,27 +122,7 @@ namespace {
 
 // Integers of all widths as one; unsigned 64-bit ones above the signed range keep their order.
 __int128 ReadInteger(const TFieldValue& value) {
-  const uint8_t* data = value.Data;
-  switch (value.DataType) {
-    case dtInt8:
-      return Marshal::Read<int8_t>(data);
-    case dtInt16:
-      return Marshal::Read<int16_t>(data);
-    case dtInt32:
-      return Marshal::Read<int32_t>(data);
-    case dtInt64:
-      return Marshal::Read<int64_t>(data);
-    case dtUInt8:
-      return Marshal::Read<uint8_t>(data);
-    case dtUInt16:
-      return Marshal::Read<uint16_t>(data);
-    case dtUInt32:
-      return Marshal::Read<uint32_t>(data);
-    case dtUInt64:
-      return Marshal::Read<uint64_t>(data);
-    default:
-      throw EConvertError(u"Cannot convert type");
-  }
+  return VisitInteger(value.DataType, value.Data, [](auto integer) -> __int128 { return integer; });
 }
 
 TDateTime ReadDate(const TRecordSetClass& recordSet, const TFieldValue& value) {

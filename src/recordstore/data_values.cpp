@@ -5,6 +5,7 @@
 #include "common/memory.h"
 #include "recordstore/condition.h"
 #include "recordstore/data.h"
+#include "recordstore/integer_values.h"
 #include "recordstore/line_breaks.h"
 
 namespace tervak {
@@ -441,6 +442,8 @@ Variant TData::GetDataAsVariant(const TFieldValue& value, bool useRollback) {
     RecordSetClass().GetDateFromBuf(data, &into, value.HasParent, format);
     return into;
   };
+  if (IsIntegerType(value.DataType))
+    return VisitInteger(value.DataType, data, [](auto integer) -> Variant { return integer; });
   switch (value.DataType) {
     case dtExtString:
     case dtExtWideString:
@@ -461,22 +464,6 @@ Variant TData::GetDataAsVariant(const TFieldValue& value, bool useRollback) {
       if (trim) text.resize(TrimmedLength(text.data(), text.size()));
       return text;
     }
-    case dtInt8:
-      return Marshal::Read<int8_t>(data);
-    case dtInt16:
-      return Marshal::Read<int16_t>(data);
-    case dtInt32:
-      return Marshal::Read<int32_t>(data);
-    case dtInt64:
-      return Marshal::Read<int64_t>(data);
-    case dtUInt8:
-      return Marshal::Read<uint8_t>(data);
-    case dtUInt16:
-      return Marshal::Read<uint16_t>(data);
-    case dtUInt32:
-      return Marshal::Read<uint32_t>(data);
-    case dtUInt64:
-      return Marshal::Read<uint64_t>(data);
     case dtSingle:
       return double{Marshal::Read<float>(data)};
     case dtFloat:

@@ -130,6 +130,106 @@ TFieldValue TMemDataSet::ConvertLocateValues(const Variant& value, TDataTypeCode
   }
 }
 
+namespace {
+
+// What a search looks for. The leading sort columns among the fields come first: they can be searched by
+// halving.
+class TSearchKeys {
+ public:
+  TSearchKeys(TData& data, std::vector<TFieldDesc*> fields, const Variant& values, int options)
+      : FData(data),
+        FFields(std::move(fields)),
+        FValues(FFields.size(), Variant::Null()),
+        FOptions(static_cast<TValueCompareOptions>((options & loCaseInsensitive ? vcCaseInsensitive : 0) |
+                                                   (options & loPartialKey ? vcPartialKey : 0) |
+                                                   (options & loPartialCompare ? vcContains : 0))) {
+    if (values.Type() == varVariantArray || values.Type() == varVariantArrayRef) {
+      const Variant::Array& items = values.Items();
+      std::copy_n(items.begin(), std::min(items.size(), FFields.size()), FValues.begin());
+    } else {
+      FValues[0] = values;
+    }
+  }
+
+  void MoveSortColumnsFirst(const TMemData& data, bool caseInsensitive) {
+    for (int i = 0; i < data.GetIndexFieldCount() && FSortColumns.size() < FFields.size(); ++i) {
+      const TSortColumn& column = data.GetIndexField(i);
+      if ((column.SortType == stCaseInsensitive) != caseInsensitive) return;
+      if (column.FieldDesc->GetMapDataType() != column.FieldDesc->DataType())
+        return;  // sorted as it is stored
+      const size_t next = FSortColumns.size();
+      const auto found =
+          std::find(FFields.begin() + static_cast<ptrdiff_t>(next), FFields.end(), column.FieldDesc);
+      if (found == FFields.end()) return;
+      std::swap(FValues[next], FValues[static_cast<size_t>(found - FFields.begin())]);
+      std::swap(FFields[next], *found);
+      FSortColumns.push_back(&column);
+    }
+  }
+
+  // By ConvertLocateValues. False when no record can have these values.
+  template <class F>
+  bool Convert(F&& keyOf) {
+    try {
+      ConvertAll(keyOf);
+    } catch (const EConvertError&) {
+      FSortColumns.clear();  // texts that are no values of their fields are compared as texts
+      try {
+        ConvertAll(keyOf);
+      } catch (const EConvertError&) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  bool Sorted() const { return !FSortColumns.empty(); }
+  bool Calculated() const {
+    return std::ranges::any_of(FFields, [](auto* field) { return field->FieldDescKind == fdkCalculated; });
+  }
+
+  // The keys with a record, by the sort order.
+  int CompareSorted(uint8_t* record) const {
+    for (size_t i = 0; i < FSortColumns.size(); ++i) {
+      const TSortColumn& column = *FSortColumns[i];
+      const bool nullA = FKeys[i].IsNull, nullB = FData.GetNull(FFields[i], record);
+      const int order = nullA || nullB ? nullB - nullA
+                                       : FData.CompareFieldValue(FKeys[i], FFields[i], record,
+                                                                 FData.GetSortOptions(column.SortType));
+      if (order != 0) return column.DescendingOrder ? -order : order;
+    }
+    return 0;
+  }
+
+  // 0 = matches; below 0 the first key that differs sorts before the record's value.
+  int Compare(uint8_t* record) const {
+    for (size_t i = 0; i < FFields.size(); ++i) {
+      const bool null = FData.GetNull(FFields[i], record);
+      if (FKeys[i].IsNull != null) return 1;
+      const int order = null ? 0 : FData.CompareFieldValue(FKeys[i], FFields[i], record, FOptions, true);
+      if (order != 0) return order;
+    }
+    return 0;
+  }
+
+ private:
+  template <class F>
+  void ConvertAll(F& keyOf) {
+    FKeys.clear();
+    for (size_t i = 0; i < FFields.size(); ++i)
+      FKeys.push_back(keyOf(FValues[i], FFields[i]->GetMapDataType(), i < FSortColumns.size()));
+  }
+
+  TData& FData;
+  std::vector<TFieldDesc*> FFields;
+  std::vector<Variant> FValues;
+  std::vector<TFieldValue> FKeys;                // the values in the forms of their fields
+  std::vector<const TSortColumn*> FSortColumns;  // of the first fields
+  const TValueCompareOptions FOptions;
+};
+
+}  // namespace
+
 // --- The search
 
 bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& values, int options,
@@ -155,84 +255,25 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
       DataSet.FLocating = false;
     }
   };
-  const auto compareOptions = static_cast<TValueCompareOptions>(
-      (options & loCaseInsensitive ? vcCaseInsensitive : 0) | (options & loPartialKey ? vcPartialKey : 0) |
-      (options & loPartialCompare ? vcContains : 0));
   const bool up = options & loUp, next = options & loNext, nearest = options & loNearest;
   uint8_t* const record = SpareBuffer();
   ReleaseRecBuf(record, true);
 
-  std::vector<Variant> keyValues(fields.size(), Variant::Null());
-  if (values.Type() == varVariantArray || values.Type() == varVariantArrayRef) {
-    const Variant::Array& items = values.Items();
-    std::copy_n(items.begin(), std::min(items.size(), fields.size()), keyValues.begin());
-  } else {
-    keyValues[0] = values;
-  }
-
-  // The leading sort columns among the keys can be searched by halving.
-  TMemData* mem = MemData();
-  size_t sorted = 0;
-  if (mem && !(options & (loPartialKey | loNearest | loPartialCompare))) {
-    for (int i = 0; i < mem->GetIndexFieldCount() && sorted < fields.size(); ++i) {
-      const TSortColumn& column = mem->GetIndexField(i);
-      if ((column.SortType == stCaseInsensitive) != bool(options & loCaseInsensitive)) break;
-      if (column.FieldDesc->GetMapDataType() != column.FieldDesc->DataType())
-        break;  // sorted as it is stored
-      const auto found =
-          std::find(fields.begin() + static_cast<ptrdiff_t>(sorted), fields.end(), column.FieldDesc);
-      if (found == fields.end()) break;
-      std::swap(keyValues[sorted], keyValues[static_cast<size_t>(found - fields.begin())]);
-      std::swap(fields[sorted], *found);
-      ++sorted;
-    }
-  }
-  std::vector<TFieldValue> keys;
-  const auto convert = [&] {
-    keys.clear();
-    for (size_t i = 0; i < fields.size(); ++i)
-      keys.push_back(ConvertLocateValues(keyValues[i], fields[i]->GetMapDataType(), i < sorted));
+  TSearchKeys keys(*FData, std::move(fields), values, options);
+  TMemData* const mem = MemData();
+  if (mem && !(options & (loPartialKey | loNearest | loPartialCompare)))
+    keys.MoveSortColumnsFirst(*mem, options & loCaseInsensitive);
+  const auto keyOf = [this](const Variant& value, TDataTypeCode type, bool parseStrings) {
+    return ConvertLocateValues(value, type, parseStrings);
   };
-  try {
-    convert();
-  } catch (const EConvertError&) {
-    sorted = 0;  // texts that are no values of their fields are compared as texts
-    try {
-      convert();
-    } catch (const EConvertError&) {
-      return false;
-    }
-  }
-  const bool calculated = std::any_of(
-      fields.begin(), fields.end(), [](TFieldDesc* field) { return field->FieldDescKind == fdkCalculated; });
+  if (!keys.Convert(keyOf)) return false;
+  const bool calculated = keys.Calculated();
 
   bool found = false;
   {
     Search search(*this);
-    const auto compareSorted = [&](uint8_t* rec) {  // of the keys with a record, by the sort order
-      for (size_t i = 0; i < sorted; ++i) {
-        const TSortColumn& column = mem->GetIndexField(static_cast<int>(i));
-        const bool nullA = keys[i].IsNull, nullB = FData->GetNull(fields[i], rec);
-        const int order = nullA || nullB ? nullB - nullA
-                                         : FData->CompareFieldValue(keys[i], fields[i], rec,
-                                                                    FData->GetSortOptions(column.SortType));
-        if (order != 0) return column.DescendingOrder ? -order : order;
-      }
-      return 0;
-    };
-    // 0 = matches; below 0 the first key that differs sorts before the record's value.
-    const auto compare = [&](uint8_t* rec) {
-      for (size_t i = 0; i < fields.size(); ++i) {
-        const bool null = FData->GetNull(fields[i], rec);
-        if (keys[i].IsNull != null) return 1;
-        const int order = null ? 0 : FData->CompareFieldValue(keys[i], fields[i], rec, compareOptions, true);
-        if (order != 0) return order;
-      }
-      return 0;
-    };
-
     bool scan = true, standing = false;  // standing: the first record to look at is the current one
-    if (sorted > 0) {
+    if (keys.Sorted()) {
       const auto at = [&](size_t recNo) {
         uint8_t* rec = mem->FillRecordNoCache()[recNo - 1]->Record();
         if (!calculated) return rec;
@@ -247,14 +288,14 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
       const size_t first = low, end = high;
       while (low < high) {  // the first record that is not before the keys; upwards the first behind them
         const size_t middle = low + (high - low) / 2;
-        const int order = compareSorted(at(middle));
+        const int order = keys.CompareSorted(at(middle));
         if (order > 0 || (order == 0 && up))
           low = middle + 1;
         else
           high = middle;
       }
       if (up) --low;
-      standing = low >= first && low < end && compareSorted(at(low)) == 0;
+      standing = low >= first && low < end && keys.CompareSorted(at(low)) == 0;
       scan = standing;
       if (standing) FData->SetRecordNo(static_cast<int>(low));
     } else if (!next && !up) {
@@ -273,9 +314,9 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
         break;
       }
       if (calculated) GetCalcFields(record);
-      const int order = compare(record);
+      const int order = keys.Compare(record);
       found = order == 0 || (nearest && order < 0);
-      scan = !found && (sorted == 0 || compareSorted(record) == 0);
+      scan = !found && (!keys.Sorted() || keys.CompareSorted(record) == 0);
     }
     search.Stay = found && !keepPosition;
   }

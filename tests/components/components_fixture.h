@@ -4,11 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "components/dataset.h"
+#include "error_message.h"
 #include "fake_provider/fake_provider.h"
 
 namespace tervak {
-
-inline void PrintTo(const String& text, std::ostream* os) { *os << '"' << ToUtf8(text) << '"'; }
 
 class TTestConnection : public TCustomDAConnection {
  public:
@@ -31,15 +30,6 @@ class ComponentsTest : public testing::Test {
     fake::TResult result{{{u"ID", dtInt32}, {u"NAME", dtString, 20}, {u"DEPTNO", dtInt32}}, {}};
     for (int i = 1; i <= rows; ++i) result.Rows.push_back({i, u"name " + IntToStr(i), 10 * (i % 3 + 1)});
     FServer.Results[sql] = std::move(result);
-  }
-  template <class F>
-  static String MessageOf(F&& call) {
-    try {
-      call();
-    } catch (const Exception& error) {
-      return error.Message();
-    }
-    return u"(nothing was raised)";
   }
 
   fake::TServer FServer;

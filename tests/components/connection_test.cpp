@@ -301,6 +301,18 @@ TEST_F(ConnectionTest, StatementsHaveTransactionsOfTheirOwn) {
   FStatement.Execute();
   EXPECT_TRUE(transaction.Active());
   EXPECT_EQ(FConnection.ConnectCount(), 1);
+
+  int told = 0;
+  transaction.OnCommitRetaining = transaction.OnRollbackRetaining = [&](auto&) { ++told; };
+  FServer.Log.clear();
+  transaction.CommitRetaining();
+  transaction.RollbackRetaining();
+  EXPECT_EQ(FServer.Log, (std::vector<String>{u"commit, retaining", u"rollback, retaining"}));
+  EXPECT_EQ(told, 2);
+  EXPECT_TRUE(transaction.Active());
+  transaction.Rollback();
+  EXPECT_EQ(MessageOf([&] { transaction.CommitRetaining(); }),
+            u"Can't perform operation on inactive transaction");
 }
 
 TEST_F(ConnectionTest, AnApplicationHearsWhenItWaits) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "components/dataset.h"
+#include "error_message.h"
 #include "fake_provider/fake_provider.h"
 
 namespace tervak {
@@ -15,16 +16,6 @@ class ParamsTest : public testing::Test {
   }
   Made<TDAParams> FParams;
 };
-
-template <class F>
-String MessageOf(F&& call) {
-  try {
-    call();
-  } catch (const Exception& e) {
-    return e.Message();
-  }
-  return u"no error";
-}
 
 TEST_F(ParamsTest, ValuesGiveTypes) {
   const std::pair<Variant, TFieldType> cases[] = {{1, ftInteger},

@@ -247,8 +247,17 @@ TEST_F(UpdateTest, ServesThoseWhoOnlyKnowFields) {
   EXPECT_FALSE(FData.UpdateRecord(ukModify, FQuery));
   EXPECT_TRUE(FQuery.FieldByName(u"ID").ProviderFlags & pfInKey);
   FData.UpdateSQL(TStatementType::stUpdate)->SetText(u"P(:OLD_NAME, :NAME)");
-  EXPECT_TRUE(FData.UpdateRecord(ukModify, FQuery));
-  EXPECT_EQ(Last(), u"P(:OLD_NAME, :NAME) <KING> <new>");
+  for (const bool commit : {true, false}) {
+    FServer.Log.clear();
+    FData.StartUpdates();
+    EXPECT_TRUE(FData.UpdateRecord(ukModify, FQuery));
+    EXPECT_TRUE(FData.UpdateRecord(ukModify, FQuery));
+    FData.EndUpdates(commit);
+    EXPECT_EQ(Last(), u"P(:OLD_NAME, :NAME) <KING> <new>");
+    EXPECT_EQ(FServer.Log.front(), u"start");
+    EXPECT_EQ(FServer.Log.back(), commit ? u"commit" : u"rollback");
+    EXPECT_EQ(FServer.Count(u"commit") + FServer.Count(u"rollback"), 1);
+  }
 
   Open(u"SELECT NAME, ID FROM EMP ORDER BY NAME DESC, 2, NOTHING",
        {{{u"NAME", dtString, 9}, {u"ID", dtInt32}}, {}});

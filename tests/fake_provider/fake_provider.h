@@ -100,6 +100,8 @@ class TTransaction : public TCRTransaction {
   void StartTransaction() override;
   void Commit() override;
   void Rollback() override;
+  void CommitRetaining() override { Do(u"commit, retaining"); }
+  void RollbackRetaining() override { Do(u"rollback, retaining"); }
   void Savepoint(const String& name) override { Do(u"savepoint " + name); }
   void ReleaseSavepoint(const String& name) override { Do(u"release " + name); }
   void RollbackToSavepoint(const String& name) override { Do(u"rollback to " + name); }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "error_message.h"
 #include "runtime/threads.h"
 #include "test_data_set.h"
 
@@ -9,16 +10,6 @@ namespace {
 const std::vector<Column> People = {{u"ID", dtInt32}, {u"NAME", dtString, 10}, {u"BORN", dtDate}};
 const Rows PeopleRows = {
     {3, u"Carl", Variant::Null()}, {1, u"Anna", Variant::Date(2)}, {2, Variant::Null(), Variant::Date(3)}};
-
-template <class F>
-String MessageOf(F&& call) {
-  try {
-    call();
-  } catch (const Exception& e) {
-    return e.Message();
-  }
-  return u"no error";
-}
 
 TEST(DataSet, WalksBothWays) {
   Made<TTestDataSet> data(People, PeopleRows);

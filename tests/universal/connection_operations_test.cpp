@@ -41,6 +41,11 @@ TEST_F(TConnectionOperations, Names) {
   EXPECT_NE(tables.find(u"EMP"), String::npos);
   EXPECT_NE(tables.find(u"\"Odd Name\""), String::npos);
   EXPECT_NE(Joined(Connection.GetTableNames(true)).find(u"SCOTT.EMP"), String::npos);
+  Server->Execute("create package tools is procedure mend; procedure mend(n number); end;");
+  const String procedures = u',' + Joined(Connection.GetStoredProcNames()) + u',';
+  for (const char16_t* name : {u",TOOLS.MEND:1,", u",TOOLS.MEND:2,"})
+    EXPECT_NE(procedures.find(name), String::npos) << ToUtf8(procedures);
+  EXPECT_NE(Joined(Connection.GetStoredProcNames(true)).find(u"SCOTT.TOOLS.MEND:1"), String::npos);
   EXPECT_EQ(Joined(Connection.GetFieldNames(u"DEPT")), u"DEPTNO,DNAME,LOC");
   EXPECT_EQ(Joined(Connection.GetKeyFieldNames(u"\"Odd Name\"")), u"\"First Key\",B");
   EXPECT_EQ(Connection.GetKeyFieldNames(u"SALGRADE").Count(), 0u);

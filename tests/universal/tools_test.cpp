@@ -1,5 +1,8 @@
 // Metadata, dumps, loaders and alerters on a universal connection.
+#include <unistd.h>
+
 #include "components/alerter.h"
+#include "runtime/scoped_value.h"
 #include "universal/loader.h"
 #include "universal/metadata_dataset.h"
 #include "universal/ora_dump.h"
@@ -91,6 +94,13 @@ TEST_F(UniversalTools, ADumpPutsTheRowsBack) {
   EXPECT_EQ(percent, 100);
   EXPECT_EQ(Rows(all), before);
 
+  const String file = FromUtf8(testing::TempDir() + "goods" + std::to_string(getpid()) + ".sql");
+  const Finally remove([&] { std::remove(ToUtf8(file).c_str()); });
+  dump.BackupToFile(file);
+  Run(u"delete from goods");
+  dump.RestoreFromFile(file);
+  EXPECT_EQ(Rows(all), before);
+
   dump.GenerateHeader = dump.AddDrop = false;
   dump.BackupQuery(u"select \"Size\" s, id from goods where id > 0");
   ASSERT_EQ(dump.SQL.Count(), 2u);
@@ -100,6 +110,48 @@ TEST_F(UniversalTools, ADumpPutsTheRowsBack) {
   dump.TableNames.Add(u"emp");
   EXPECT_EQ(MessageOf([&] { dump.BackupQuery(u"select 1 x from goods"); }),
             u"To execute BackupQuery TableNames must have not more than one table");
+}
+
+TEST_F(UniversalTools, ComponentsTakeTheSettingsOfOthers) {
+  Statement.SetSQL(u"delete from emp where empno = :empno and &cond");
+  Statement.ParamByName(u"empno").SetAsInteger(7);
+  Statement.Macros().MacroByName(u"cond").SetValue(u"1 = 1");
+  Statement.SpecificOptions.Add(u"Oracle.CommandTimeout=5");
+  Made<TUniSQL> statement;
+  statement.Assign(Statement);
+  EXPECT_EQ(statement.GetFinalSQL(), Statement.GetFinalSQL());
+  EXPECT_EQ(statement.ParamByName(u"empno").AsInteger(), 7);
+  EXPECT_EQ(statement.SpecificOptions.Text(), Statement.SpecificOptions.Text());
+
+  Script.SetSQL(u"select &what from dual");
+  Script.Macros().MacroByName(u"what").SetValue(u"2");
+  Script.SetDelimiter(u"!");
+  Made<TUniScript> script;
+  script.Assign(Script);
+  EXPECT_EQ(script.Connection(), &Connection);
+  EXPECT_EQ(script.Macros().MacroByName(u"what").Value(), u"2");
+  EXPECT_EQ(script.Delimiter(), u"!");
+
+  Made<TUniLoader> loader, otherLoader;
+  loader.SetConnection(&Connection);
+  loader.TableName = u"dept";
+  loader.CreateColumns();
+  otherLoader.Assign(loader);
+  ASSERT_EQ(otherLoader.Columns().Count(), 3u);
+  EXPECT_EQ(otherLoader.Column(1).Name, u"DNAME");
+  EXPECT_EQ(otherLoader.Column(1).FieldType, loader.Column(1).FieldType);
+
+  Made<TOraDump> dump, otherDump;
+  dump.SetConnection(&Connection);
+  dump.TableNames.Add(u"dept");
+  dump.AddDrop = dump.GenerateHeader = false;
+  otherDump.Assign(dump);
+  otherDump.Backup();
+  dump.Backup();
+  EXPECT_EQ(otherDump.SQL.Text(), dump.SQL.Text());
+  EXPECT_EQ(dump.SQL.Count(), 5u);
+
+  EXPECT_THROW(dump.Assign(loader), EConvertError);
 }
 
 TEST_F(UniversalTools, ADumpKeepsEveryDigit) {

@@ -3,24 +3,13 @@
 
 #include <gtest/gtest.h>
 
+#include "error_message.h"
 #include "server/server.h"
 #include "universal/connection.h"
 #include "universal/dataset.h"
 #include "universal/script.h"
 
 namespace tervak {
-
-inline void PrintTo(const String& text, std::ostream* os) { *os << '"' << ToUtf8(text) << '"'; }
-
-template <class F>
-String MessageOf(F&& call) {
-  try {
-    call();
-  } catch (const Exception& error) {
-    return error.Message();
-  }
-  return u"(nothing was raised)";
-}
 
 class TUniversalTest : public testing::Test {
  protected:
