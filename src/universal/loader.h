@@ -5,6 +5,7 @@
 
 namespace tervak {
 
+// Loads many rows into a table through a universal connection; components/loader.h shows how.
 class TUniLoader : public TDALoader {
  public:
   explicit TUniLoader(TComponent* owner = nullptr);

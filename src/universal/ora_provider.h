@@ -4,6 +4,7 @@
 
 namespace tervak {
 
+// What universal components ask of Oracle: its classes, its options, its ways with types and SQL.
 class TOracleUniProvider : public TUniProvider {
  public:
   String GetProviderName() const override { return u"Oracle"; }

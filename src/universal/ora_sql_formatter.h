@@ -4,6 +4,7 @@
 
 namespace tervak {
 
+// The functions, literals and macros of universal SQL in Oracle's words.
 class TOraSqlFormatter : public TUniSqlFormatter {
  public:
   TOraSqlFormatter();

@@ -5,6 +5,7 @@
 
 namespace tervak {
 
+// A script on a universal connection, cut into statements by the rules of its provider.
 class TUniScript : public TDAScript {
  public:
   using TDAScript::TDAScript;

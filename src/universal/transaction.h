@@ -8,6 +8,7 @@ namespace tervak {
 
 class TUniConnection;
 
+// A transaction of one or more universal connections. It owns none of them.
 class TUniTransaction : public TDATransaction {
  public:
   explicit TUniTransaction(TComponent* owner = nullptr);

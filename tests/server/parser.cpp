@@ -1,4 +1,4 @@
-// Reading: tokens, expressions, queries and DML. PL/SQL is in plsql_parser.cpp.
+// Reading: tokens and expressions. Queries and DML are in statement_parser.cpp, PL/SQL in plsql_parser.cpp.
 #include <algorithm>
 #include <set>
 
@@ -7,15 +7,6 @@
 namespace tervak::standin {
 
 namespace {
-
-ExprPtr Make(Expr::Op op, int position, std::string name = {}, std::vector<ExprPtr> args = {}) {
-  auto e = std::make_shared<Expr>();
-  e->op = op;
-  e->position = position;
-  e->name = std::move(name);
-  e->args = std::move(args);
-  return e;
-}
 
 // Words that end an item, so they are no aliases.
 const std::set<std::string, std::less<>> kReserved = {
@@ -28,6 +19,15 @@ const std::set<std::string, std::less<>> kReserved = {
     "EXISTS", "ALL",     "ANY"};
 
 }  // namespace
+
+ExprPtr MakeExpr(Expr::Op op, int position, std::string name, std::vector<ExprPtr> args) {
+  auto e = std::make_shared<Expr>();
+  e->op = op;
+  e->position = position;
+  e->name = std::move(name);
+  e->args = std::move(args);
+  return e;
+}
 
 Parser::Parser(std::string_view text) : FText(text) {
   size_t i = 0, n = text.size();
@@ -185,6 +185,10 @@ From Parser::ParseTableName() {
   return f;
 }
 
+bool Parser::IsAlias() const {
+  return Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text));
+}
+
 std::vector<ExprPtr> Parser::ParseList() {
   std::vector<ExprPtr> list;
   do list.push_back(ParseExpr());
@@ -199,7 +203,7 @@ ExprPtr Parser::ParseOr() {
   while (Is("OR")) {
     int at = Take().position;
     ExprPtr right = ParseAnd();
-    left = Make(Expr::Binary, at, "OR", {left, right});
+    left = MakeExpr(Expr::Binary, at, "OR", {left, right});
   }
   return left;
 }
@@ -209,7 +213,7 @@ ExprPtr Parser::ParseAnd() {
   while (Is("AND")) {
     int at = Take().position;
     ExprPtr right = ParseNot();
-    left = Make(Expr::Binary, at, "AND", {left, right});
+    left = MakeExpr(Expr::Binary, at, "AND", {left, right});
   }
   return left;
 }
@@ -217,14 +221,14 @@ ExprPtr Parser::ParseAnd() {
 ExprPtr Parser::ParseNot() {
   if (Is("NOT")) {
     int at = Take().position;
-    return Make(Expr::Unary, at, "NOT", {ParseNot()});
+    return MakeExpr(Expr::Unary, at, "NOT", {ParseNot()});
   }
   return ParseComparison();
 }
 
 ExprPtr Parser::ParseComparison() {
   if (Is("EXISTS (")) {
-    ExprPtr e = Make(Expr::Exists, Take().position);
+    ExprPtr e = MakeExpr(Expr::Exists, Take().position);
     Take();
     e->query = ParseSelect();
     Expect(")", 907);
@@ -237,11 +241,11 @@ ExprPtr Parser::ParseComparison() {
     if (negated) Take();
     ExprPtr e;
     if (Accept("IS")) {
-      e = Make(Expr::IsNull, at, "", {left});
+      e = MakeExpr(Expr::IsNull, at, "", {left});
       e->flag = Accept("NOT");
       if (!Accept("NULL")) Fail(908);
     } else if (Accept("IN")) {
-      e = Make(Expr::In, at, "", {left});
+      e = MakeExpr(Expr::In, at, "", {left});
       if (Is("( SELECT") || Is("( WITH")) {
         Take();
         e->query = ParseSelect();
@@ -256,10 +260,10 @@ ExprPtr Parser::ParseComparison() {
     } else if (Accept("BETWEEN")) {
       ExprPtr low = ParseSum();
       Expect("AND");
-      e = Make(Expr::Between, at, "", {left, low, ParseSum()});
+      e = MakeExpr(Expr::Between, at, "", {left, low, ParseSum()});
       e->flag = negated;
     } else if (Accept("LIKE")) {
-      e = Make(Expr::Like, at, "", {left, ParseSum()});
+      e = MakeExpr(Expr::Like, at, "", {left, ParseSum()});
       if (Accept("ESCAPE")) e->args.push_back(ParseSum());
       e->flag = negated;
     } else {
@@ -268,7 +272,7 @@ ExprPtr Parser::ParseComparison() {
         if (Accept(op)) {
           std::string quantifier = Is("ANY") || Is("SOME") || Is("ALL") ? Take().text : "";
           ExprPtr right = ParseSum();
-          e = Make(Expr::Binary, at, op, {left, right});
+          e = MakeExpr(Expr::Binary, at, op, {left, right});
           e->qualifier = quantifier;
           break;
         }
@@ -283,7 +287,7 @@ ExprPtr Parser::ParseSum() {
   while (Is("+") || Is("-") || Is("||")) {
     Token op = Take();
     ExprPtr right = ParseProduct();
-    left = Make(Expr::Binary, op.position, op.text, {left, right});
+    left = MakeExpr(Expr::Binary, op.position, op.text, {left, right});
   }
   return left;
 }
@@ -293,8 +297,8 @@ ExprPtr Parser::ParseProduct() {
   while (Is("*") || Is("/") || Is("MOD")) {
     Token op = Take();
     ExprPtr right = ParseUnary();
-    left = op.text == "MOD" ? Make(Expr::Call, op.position, "MOD", {left, right})
-                            : Make(Expr::Binary, op.position, op.text, {left, right});
+    left = op.text == "MOD" ? MakeExpr(Expr::Call, op.position, "MOD", {left, right})
+                            : MakeExpr(Expr::Binary, op.position, op.text, {left, right});
   }
   return left;
 }
@@ -303,11 +307,11 @@ ExprPtr Parser::ParseUnary() {
   if (Is("-") || Is("+") || Is("PRIOR") || Is("CONNECT_BY_ROOT")) {
     Token op = Take();
     ExprPtr value = ParseUnary();
-    return op.text == "+" ? value : Make(Expr::Unary, op.position, op.text, {value});
+    return op.text == "+" ? value : MakeExpr(Expr::Unary, op.position, op.text, {value});
   }
   ExprPtr e = ParsePrimary();
-  while (Accept("AT TIME ZONE")) e = Make(Expr::Call, e->position, "AT TIME ZONE", {e, ParsePrimary()});
-  if (Accept("**")) return Make(Expr::Call, e->position, "POWER", {e, ParseUnary()});
+  while (Accept("AT TIME ZONE")) e = MakeExpr(Expr::Call, e->position, "AT TIME ZONE", {e, ParsePrimary()});
+  if (Accept("**")) return MakeExpr(Expr::Call, e->position, "POWER", {e, ParseUnary()});
   return e;
 }
 
@@ -316,13 +320,13 @@ ExprPtr Parser::ParsePrimary() {
   switch (t.kind) {
     case Token::Number:
       Take();
-      return Make(Expr::Number, t.position, t.text);
+      return MakeExpr(Expr::Number, t.position, t.text);
     case Token::String:
       Take();
-      return Make(Expr::String, t.position, t.text);
+      return MakeExpr(Expr::String, t.position, t.text);
     case Token::Bind: {
       Take();
-      ExprPtr e = Make(Expr::Bind, t.position, t.text);
+      ExprPtr e = MakeExpr(Expr::Bind, t.position, t.text);
       auto known = std::find(FBinds.begin(), FBinds.end(), t.text);
       if (FPlsql && known != FBinds.end()) {
         e->index = static_cast<int>(known - FBinds.begin());
@@ -335,23 +339,23 @@ ExprPtr Parser::ParsePrimary() {
         e->args.push_back(ParseExpr());
         Expect(")", 907);
       }
-      if (Accept(".")) return Make(Expr::Attribute, t.position, "." + Identifier(904), {e});
+      if (Accept(".")) return MakeExpr(Expr::Attribute, t.position, "." + Identifier(904), {e});
       return e;
     }
     case Token::Symbol:
       if (t.text == "(") {
         Take();
         if (Is("SELECT") || Is("WITH")) {
-          ExprPtr e = Make(Expr::Query, t.position);
+          ExprPtr e = MakeExpr(Expr::Query, t.position);
           e->query = ParseSelect();
           Expect(")", 907);
           return e;
         }
         std::vector<ExprPtr> list = ParseList();
         Expect(")", 907);
-        return list.size() == 1 ? list[0] : Make(Expr::Tuple, t.position, "", std::move(list));
+        return list.size() == 1 ? list[0] : MakeExpr(Expr::Tuple, t.position, "", std::move(list));
       }
-      if (t.text == "*") return Take(), Make(Expr::Star, t.position);
+      if (t.text == "*") return Take(), MakeExpr(Expr::Star, t.position);
       Fail(936);
     case Token::Name:
     case Token::Quoted:
@@ -365,12 +369,12 @@ ExprPtr Parser::ParseNamed() {
   const Token t = Peek();
   bool plain = t.kind == Token::Name;
   if (plain) {
-    if (Accept("NULL")) return Make(Expr::Null, t.position);
-    if (Accept("TRUE") || Accept("FALSE")) return Make(Expr::Call, t.position, t.text);
+    if (Accept("NULL")) return MakeExpr(Expr::Null, t.position);
+    if (Accept("TRUE") || Accept("FALSE")) return MakeExpr(Expr::Call, t.position, t.text);
     if ((t.text == "DATE" || t.text == "TIMESTAMP") && Peek(1).kind == Token::String) {
       Take();
       std::string text = Take().text;
-      ExprPtr e = Make(Expr::Literal, t.position);
+      ExprPtr e = MakeExpr(Expr::Literal, t.position);
       if (t.text == "DATE") {
         e->type = TypeOf(Kind::Date);
         e->name = ParseMoment(text, "YYYY-MM-DD").Date();
@@ -398,7 +402,7 @@ ExprPtr Parser::ParseNamed() {
         unit += " TO " + Identifier();
         if (Accept("(")) Take(), Expect(")", 907);
       }
-      ExprPtr e = Make(Expr::Literal, t.position);
+      ExprPtr e = MakeExpr(Expr::Literal, t.position);
       bool years = unit[0] == 'Y' || unit == "MONTH";
       e->type = TypeOf(years ? Kind::IntervalYm : Kind::IntervalDs);
       e->type.precision = years ? 2 : 2;
@@ -422,7 +426,7 @@ ExprPtr Parser::ParseNamed() {
       return e;
     }
     if (Accept("CASE")) {
-      ExprPtr e = Make(Expr::Case, t.position);
+      ExprPtr e = MakeExpr(Expr::Case, t.position);
       if (!Is("WHEN")) {
         e->name = "SIMPLE";
         e->args.push_back(ParseExpr());
@@ -438,7 +442,7 @@ ExprPtr Parser::ParseNamed() {
     }
     if (Is("CAST (")) {
       Take(), Take();
-      ExprPtr e = Make(Expr::Cast, t.position, "", {ParseExpr()});
+      ExprPtr e = MakeExpr(Expr::Cast, t.position, "", {ParseExpr()});
       Expect("AS");
       e->type = ParseType();
       Expect(")", 907);
@@ -447,14 +451,14 @@ ExprPtr Parser::ParseNamed() {
     if (Is("XMLSERIALIZE (")) {
       Take(), Take();
       if (!Accept("CONTENT")) Expect("DOCUMENT");
-      ExprPtr e = Make(Expr::Cast, t.position, "", {ParseExpr()});
+      ExprPtr e = MakeExpr(Expr::Cast, t.position, "", {ParseExpr()});
       e->type = Accept("AS") ? ParseType() : TypeOf(Kind::Clob);
       Expect(")", 907);
       return e;
     }
     if (Is("CURSOR (")) {
       Take(), Take();
-      ExprPtr e = Make(Expr::Cursor, t.position);
+      ExprPtr e = MakeExpr(Expr::Cursor, t.position);
       e->query = ParseSelect();
       Expect(")", 907);
       return e;
@@ -463,7 +467,7 @@ ExprPtr Parser::ParseNamed() {
       Take(), Take();
       std::string part = Identifier();
       Expect("FROM");
-      ExprPtr e = Make(Expr::Call, t.position, "EXTRACT " + part, {ParseExpr()});
+      ExprPtr e = MakeExpr(Expr::Call, t.position, "EXTRACT " + part, {ParseExpr()});
       Expect(")", 907);
       return e;
     }
@@ -478,7 +482,7 @@ ExprPtr Parser::ParseNamed() {
       if (!Is("FROM")) args.push_back(ParseExpr());
       if (Accept("FROM")) args.insert(args.begin(), ParseExpr());
       Expect(")", 907);
-      return Make(Expr::Call, t.position, name, std::move(args));
+      return MakeExpr(Expr::Call, t.position, name, std::move(args));
     }
     if (kReserved.count(t.text) && !Is("(", 1)) Fail(936);
   }
@@ -488,7 +492,7 @@ ExprPtr Parser::ParseNamed() {
     Take();
     qualifier += (qualifier.empty() ? "" : ".") + name;
     if (Accept("*")) {
-      ExprPtr e = Make(Expr::Star, t.position);
+      ExprPtr e = MakeExpr(Expr::Star, t.position);
       e->qualifier = qualifier;
       return e;
     }
@@ -497,12 +501,12 @@ ExprPtr Parser::ParseNamed() {
   if (Accept("@")) Identifier();
   if (Is("( + )")) {
     Take(), Take(), Take();
-    ExprPtr e = Make(Expr::Column, t.position, name);
+    ExprPtr e = MakeExpr(Expr::Column, t.position, name);
     e->qualifier = qualifier;
     e->flag = true;
     return e;
   }
-  ExprPtr e = Make(Expr::Column, t.position, name);
+  ExprPtr e = MakeExpr(Expr::Column, t.position, name);
   e->qualifier = qualifier;
   if (Accept("(")) {
     e->op = Expr::Call;
@@ -518,7 +522,7 @@ ExprPtr Parser::ParseNamed() {
     }
     if (FPlsql && Accept(".")) {  // a field of a table's element
       ExprPtr element = e;
-      e = Make(Expr::Attribute, t.position, "." + Identifier(), {element});
+      e = MakeExpr(Expr::Attribute, t.position, "." + Identifier(), {element});
     }
     if (Accept("WITHIN GROUP")) {
       Expect("(", 906);
@@ -529,7 +533,7 @@ ExprPtr Parser::ParseNamed() {
   } else if (FPlsql && Is("%") && Peek(1).kind == Token::Name) {
     Take();
     std::string attribute = Take().text;
-    e = Make(Expr::Attribute, t.position, "%" + attribute, {e});
+    e = MakeExpr(Expr::Attribute, t.position, "%" + attribute, {e});
   }
   return e;
 }
@@ -567,370 +571,6 @@ std::vector<ExprPtr> Parser::ParseInto(bool* bulk) {
   do into.push_back(ParsePrimary());
   while (Accept(","));
   return into;
-}
-
-// ---- queries
-
-SelectPtr Parser::ParseSelect() {
-  std::vector<std::pair<std::string, SelectPtr>> with;
-  if (Accept("WITH")) {
-    do {
-      std::string name = Identifier();
-      std::vector<std::string> columns;
-      if (Accept("(")) {
-        do columns.push_back(Identifier());
-        while (Accept(","));
-        Expect(")", 907);
-      }
-      Expect("AS");
-      Expect("(", 906);
-      SelectPtr query = ParseSelect();
-      Expect(")", 907);
-      for (size_t i = 0; i < columns.size() && i < query->items.size(); ++i)
-        query->items[i].alias = columns[i];
-      with.emplace_back(name, query);
-    } while (Accept(","));
-  }
-  SelectPtr first = ParseQueryTerm();
-  while (Is("UNION") || Is("INTERSECT") || Is("MINUS") || Is("EXCEPT")) {
-    std::string op = Take().text;
-    if (op == "UNION" && Accept("ALL")) op = "UNION ALL";
-    first->compound.emplace_back(op, ParseQueryTerm());
-  }
-  first->with = std::move(with);
-  first->order = ParseOrder();
-  if (Accept("OFFSET")) {
-    first->offset = ParsePrimary();
-    if (!Accept("ROWS")) Expect("ROW");
-  }
-  if (Accept("FETCH")) {
-    if (!Accept("FIRST")) Expect("NEXT");
-    first->limit = Is("ROW") || Is("ROWS") ? Make(Expr::Number, 0, "1") : ParsePrimary();
-    if (!Accept("ROWS")) Expect("ROW");
-    Expect("ONLY");
-  }
-  if (Accept("FOR UPDATE")) {
-    first->forUpdate = true;
-    if (Accept("OF")) ParseList();
-    first->noWait = Accept("NOWAIT");
-    if (Accept("WAIT")) Take();
-    Accept("SKIP LOCKED");
-  }
-  return first;
-}
-
-SelectPtr Parser::ParseQueryTerm() {
-  if (Accept("(")) {
-    SelectPtr inner = ParseSelect();
-    Expect(")", 907);
-    if (inner->compound.empty() && inner->order.empty()) return inner;
-    auto outer = std::make_shared<Select>();  // keeps the inner order and set operations together
-    outer->items.push_back({Make(Expr::Star, 0), "", ""});
-    From f;
-    f.query = inner;
-    outer->from.push_back(f);
-    return outer;
-  }
-  return ParseQueryBlock();
-}
-
-SelectPtr Parser::ParseQueryBlock() {
-  Expect("SELECT", 900);
-  auto s = std::make_shared<Select>();
-  if (Accept("DISTINCT") || Accept("UNIQUE"))
-    s->distinct = true;
-  else
-    Accept("ALL");
-  do {
-    Select::Item item;
-    int from = Peek().position;
-    item.expr = ParseExpr();
-    for (char c : TextBetween(from, FTokens[FAt - 1].end))
-      if (!isspace(static_cast<uint8_t>(c))) item.text += c;
-    item.text = Upper(item.text);
-    if (Accept("AS"))
-      item.alias = Identifier(923);
-    else if (Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text)))
-      item.alias = Identifier();
-    s->items.push_back(item);
-  } while (Accept(","));
-  if (Is("INTO") || Is("BULK")) s->into = ParseInto(&s->bulk);
-  Expect("FROM", 923);
-  ParseFrom(*s);
-  if (Accept("WHERE")) s->where = ParseExpr();
-  for (int i = 0; i < 2; ++i) {
-    if (Accept("START WITH")) s->startWith = ParseExpr();
-    if (Accept("CONNECT BY")) Accept("NOCYCLE"), s->connectBy = ParseExpr();
-  }
-  if (Accept("GROUP BY")) s->group = ParseList();
-  if (Accept("HAVING")) s->having = ParseExpr();
-  return s;
-}
-
-From Parser::ParseSource() {
-  From f;
-  f.position = Peek().position;
-  if (Is("( SELECT") || Is("( WITH") || Is("( (")) {
-    Take();
-    f.query = ParseSelect();
-    Expect(")", 907);
-  } else if (Is("TABLE (") || Is("THE (")) {
-    Take(), Take();
-    f.function = ParseExpr();
-    Expect(")", 907);
-  } else {
-    f = ParseTableName();
-  }
-  if (Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text)))
-    f.alias = Identifier();
-  return f;
-}
-
-void Parser::ParseFrom(Select& s) {
-  do {
-    s.from.push_back(ParseSource());
-    for (;;) {
-      std::string join;
-      if (Accept("CROSS JOIN"))
-        join = "CROSS";
-      else if (Accept("NATURAL JOIN"))
-        join = "NATURAL";
-      else if (Accept("INNER JOIN") || Accept("JOIN"))
-        join = "INNER";
-      else if (Is("LEFT") || Is("RIGHT") || Is("FULL")) {
-        join = Take().text;
-        Accept("OUTER");
-        Expect("JOIN");
-      } else {
-        break;
-      }
-      From f = ParseSource();
-      f.join = join;
-      if (Accept("ON")) {
-        f.on = ParseExpr();
-      } else if (Accept("USING")) {
-        Expect("(", 906);
-        do f.usingColumns.push_back(Identifier());
-        while (Accept(","));
-        Expect(")", 907);
-      } else if (join != "CROSS" && join != "NATURAL") {
-        Fail(905);
-      }
-      s.from.push_back(f);
-    }
-  } while (Accept(","));
-}
-
-// ---- DML
-
-std::shared_ptr<Dml> Parser::ParseDml() {
-  auto d = std::make_shared<Dml>();
-  auto alias = [&](From& f) {
-    if (Peek().kind == Token::Quoted || (Peek().kind == Token::Name && !kReserved.count(Peek().text)))
-      f.alias = Identifier();
-  };
-  auto columnList = [&] {
-    do {
-      d->columnPositions.push_back(Peek().position);
-      std::string name = Identifier();
-      while (Accept(".")) name = Identifier();
-      d->columns.push_back(name);
-    } while (Accept(","));
-    Expect(")", 907);
-  };
-  auto valueList = [&] {
-    Expect("(", 906);
-    do {
-      if (Is("DEFAULT")) {
-        d->values.push_back(Make(Expr::Call, Take().position, "DEFAULT"));
-      } else {
-        d->values.push_back(ParseExpr());
-      }
-    } while (Accept(","));
-    Expect(")", 907);
-  };
-  auto sets = [&] {
-    do {
-      std::vector<std::string> names;
-      if (Accept("(")) {
-        do d->setPositions.push_back(Peek().position), names.push_back(Identifier());
-        while (Accept(","));
-        Expect(")", 907);
-      } else {
-        d->setPositions.push_back(Peek().position);
-        std::string name = Identifier();
-        while (Accept(".")) name = Identifier();
-        names.push_back(name);
-      }
-      Expect("=", 927);
-      ExprPtr value = Is("DEFAULT") ? Make(Expr::Call, Take().position, "DEFAULT") : ParseExpr();
-      d->sets.emplace_back(names, value);
-    } while (Accept(","));
-  };
-  if (Accept("INSERT")) {
-    Expect("INTO", 925);
-    d->table = ParseTableName();
-    alias(d->table);
-    if (!Is("( SELECT") && Accept("(")) columnList();
-    if (Accept("VALUES"))
-      valueList();
-    else if (Is("SELECT") || Is("WITH") || Is("("))
-      d->query = ParseSelect();
-    else
-      Fail(926);
-  } else if (Accept("UPDATE")) {
-    d->kind = Dml::Update;
-    d->table = ParseTableName();
-    alias(d->table);
-    Expect("SET", 971);
-    sets();
-    if (Accept("WHERE")) d->where = ParseExpr();
-  } else if (Accept("DELETE")) {
-    d->kind = Dml::Delete;
-    Accept("FROM");
-    d->table = ParseTableName();
-    alias(d->table);
-    if (Accept("WHERE")) d->where = ParseExpr();
-  } else {
-    Expect("MERGE", 900);
-    Expect("INTO", 925);
-    d->kind = Dml::Merge;
-    d->table = ParseTableName();
-    alias(d->table);
-    Expect("USING");
-    d->source = ParseSource();
-    Expect("ON");
-    d->on = ParseExpr();
-    while (Accept("WHEN")) {
-      bool matched = !Accept("NOT");
-      Expect("MATCHED");
-      Expect("THEN");
-      if (matched) {
-        Expect("UPDATE");
-        Expect("SET");
-        sets();
-        if (Accept("WHERE")) d->where = ParseExpr();
-      } else {
-        Expect("INSERT");
-        d->insertBranch = true;
-        if (Accept("(")) columnList();
-        Expect("VALUES", 926);
-        valueList();
-      }
-    }
-  }
-  if (Accept("RETURNING") || Accept("RETURN")) {
-    d->returning = ParseList();
-    d->into = ParseInto(&d->bulk);
-    if (d->into.size() != d->returning.size()) Fail(d->into.empty() ? 925 : 913);
-  }
-  return d;
-}
-
-Type Parser::ParseType(std::string* like, bool* row) {
-  Type t;
-  int at = Peek().position;
-  std::string name = Identifier(902);
-  auto size = [&](int fallback) {
-    int value = fallback;
-    if (Accept("(")) {
-      value = atoi(Take().text.c_str());
-      if (!Accept("CHAR")) Accept("BYTE");
-      Expect(")", 907);
-    }
-    return value;
-  };
-  if (name == "NATIONAL") name = "N" + Identifier(902);
-  if (name == "VARCHAR2" || name == "VARCHAR" || name == "NVARCHAR2" || name == "STRING") {
-    t = TextType(size(FPlsql ? 32767 : 0));
-    if (t.chars == 0) Raise(906, at);
-    if (t.chars > 32767) Raise(910, at);
-    t.national = name[0] == 'N';
-  } else if (name == "CHAR" || name == "CHARACTER" || name == "NCHAR") {
-    t = TypeOf(Kind::Char);
-    t.chars = size(1);
-    t.national = name[0] == 'N';
-  } else if (name == "NUMBER" || name == "NUMERIC" || name == "DECIMAL" || name == "DEC") {
-    t = NumberType();
-    if (Accept("(")) {
-      t.precision = Accept("*") ? 38 : atoi(Take().text.c_str());
-      t.scale = 0;
-      if (Accept(",")) {
-        bool minus = Accept("-");
-        t.scale = atoi(Take().text.c_str()) * (minus ? -1 : 1);
-      }
-      Expect(")", 907);
-    } else if (name != "NUMBER") {
-      t = NumberType(38, 0);
-    }
-  } else if (name == "INTEGER" || name == "INT" || name == "SMALLINT" || name == "PLS_INTEGER" ||
-             name == "BINARY_INTEGER" || name == "NATURAL" || name == "POSITIVE" ||
-             name == "SIMPLE_INTEGER") {
-    t = NumberType(38, 0);
-  } else if (name == "FLOAT" || name == "REAL" || name == "DOUBLE") {
-    if (name == "DOUBLE") Accept("PRECISION");
-    t = NumberType(size(name == "REAL" ? 63 : 126), -127);
-  } else if (name == "DATE") {
-    t = TypeOf(Kind::Date);
-  } else if (name == "TIMESTAMP") {
-    t = TypeOf(Kind::Timestamp);
-    t.scale = size(6);
-    if (Accept("WITH TIME ZONE")) t.kind = Kind::TimestampTz;
-    if (Accept("WITH LOCAL TIME ZONE")) t.kind = Kind::TimestampLtz;
-  } else if (name == "INTERVAL") {
-    bool years = Accept("YEAR");
-    if (!years) Expect("DAY");
-    t = TypeOf(years ? Kind::IntervalYm : Kind::IntervalDs);
-    t.precision = size(2);
-    Expect("TO");
-    Take();
-    if (!years) t.scale = size(6);
-  } else if (name == "RAW") {
-    t = TypeOf(Kind::Raw);
-    t.chars = size(FPlsql ? 32767 : 2000);
-  } else if (name == "LONG") {
-    t = TypeOf(Accept("RAW") ? Kind::LongRaw : Kind::Long);
-  } else if (name == "BINARY_FLOAT") {
-    t = TypeOf(Kind::BinaryFloat);
-  } else if (name == "BINARY_DOUBLE") {
-    t = TypeOf(Kind::BinaryDouble);
-  } else if (name == "CLOB" || name == "NCLOB") {
-    t = TypeOf(Kind::Clob);
-    t.national = name[0] == 'N';
-  } else if (name == "BLOB") {
-    t = TypeOf(Kind::Blob);
-  } else if (name == "BFILE") {
-    t = TypeOf(Kind::Bfile);
-  } else if (name == "XMLTYPE" || (name == "SYS" && Accept(". XMLTYPE"))) {
-    t = TypeOf(Kind::Xml);
-  } else if (name == "ANYDATA" || (name == "SYS" && Accept(". ANYDATA"))) {
-    t = TypeOf(Kind::Any);
-  } else if (name == "ROWID" || name == "UROWID") {
-    t = TypeOf(Kind::Rowid);
-  } else if (name == "BOOLEAN") {
-    t = TypeOf(Kind::Boolean);
-  } else if (name == "SYS_REFCURSOR") {
-    t = TypeOf(Kind::Cursor);
-  } else if (name == "REF" && like && (Peek().kind == Token::Name || Peek().kind == Token::Quoted)) {
-    t = TypeOf(Kind::Ref);
-    *like = Identifier(902);
-    if (Accept(".")) *like += "." + Identifier(902);
-  } else if (like) {
-    while (Accept(".")) name += "." + Identifier(902);
-    *like = name;
-    if (Accept("%")) {
-      std::string what = Identifier(902);
-      if (what == "ROWTYPE")
-        *row = true;
-      else if (what != "TYPE")
-        Fail(902);
-      else
-        *like += "%";
-    }
-  } else {
-    Raise(902, at);
-  }
-  return t;
 }
 
 }  // namespace tervak::standin

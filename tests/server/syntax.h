@@ -68,6 +68,8 @@ struct Expr {
   std::vector<Order> order;
 };
 
+ExprPtr MakeExpr(Expr::Op op, int position, std::string name = {}, std::vector<ExprPtr> args = {});
+
 struct From {
   std::string schema, name, alias, link;
   SelectPtr query;
@@ -220,6 +222,7 @@ class Parser {
   void ParseOver(Expr& call);
   std::vector<Order> ParseOrder();
   std::vector<ExprPtr> ParseInto(bool* bulk);
+  bool IsAlias() const;  // the next token may be one
   CodePtr ParseStatement();
   std::vector<std::pair<std::vector<std::string>, std::vector<CodePtr>>> ParseHandlers();
   std::vector<CodePtr> ParseStatements(std::initializer_list<std::string_view> ends);
