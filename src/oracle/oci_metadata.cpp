@@ -297,13 +297,15 @@ TMemData& TOCIMetaData::GetProcedures(const TStrings& restrictions) {
   String sql;
   if (package.empty() || onlyStandalone)
     sql = Format(
-        u"SELECT '' PROCEDURE_CATALOG, OWNER PROCEDURE_SCHEMA, OBJECT_NAME PROCEDURE_NAME, OBJECT_TYPE "
-        u"PROCEDURE_TYPE, '' PROCEDURE_PACKAGE, CREATED, LAST_DDL_TIME, STATUS, NULL OVERLOAD FROM "
-        u"SYS.ALL_OBJECTS WHERE %s OBJECT_TYPE IN (%s) ",
+        uR"(SELECT '' PROCEDURE_CATALOG, OWNER PROCEDURE_SCHEMA, OBJECT_NAME PROCEDURE_NAME,
+                   OBJECT_TYPE PROCEDURE_TYPE, '' PROCEDURE_PACKAGE, CREATED, LAST_DDL_TIME, STATUS,
+                   NULL OVERLOAD
+            FROM SYS.ALL_OBJECTS
+            WHERE %s OBJECT_TYPE IN (%s))",
         Placed(kind.Place, conditions.Where),
         TypesList(restrictions, u"PROCEDURE_TYPE", {u"PROCEDURE", u"FUNCTION"}));
   if (!onlyStandalone) {
-    if (!sql.empty()) sql += u"\rUNION ALL\r";
+    if (!sql.empty()) sql += u"\nUNION ALL\n";
     String where = conditions.Where;
     if (package.empty())
       where += where.empty() ? u"PACKAGE_NAME is not NULL" : u" AND PACKAGE_NAME is not NULL";
@@ -317,14 +319,18 @@ TMemData& TOCIMetaData::GetProcedures(const TStrings& restrictions) {
                                    : types[1]           ? u"WHERE POSITION = 0"
                                                         : u"WHERE 1 = 0";
     sql += Format(
-        u"SELECT '' PROCEDURE_CATALOG, OWNER PROCEDURE_SCHEMA, OBJECT_NAME PROCEDURE_NAME, DECODE(POSITION, "
-        u"0, 'FUNCTION', 'PROCEDURE') PROCEDURE_TYPE, PACKAGE_NAME PROCEDURE_PACKAGE, TO_DATE(NULL) CREATED, "
-        u"TO_DATE(NULL) LAST_DDL_TIME, '' STATUS, OVERLOAD FROM ( SELECT OWNER, PACKAGE_NAME, OBJECT_NAME, "
-        u"OVERLOAD, MIN(POSITION) POSITION FROM SYS.ALL_ARGUMENTS WHERE %s DATA_LEVEL = 0 GROUP BY OWNER, "
-        u"PACKAGE_NAME, OBJECT_NAME, OVERLOAD ) %s",
+        uR"(SELECT '' PROCEDURE_CATALOG, OWNER PROCEDURE_SCHEMA, OBJECT_NAME PROCEDURE_NAME,
+                   DECODE(POSITION, 0, 'FUNCTION', 'PROCEDURE') PROCEDURE_TYPE,
+                   PACKAGE_NAME PROCEDURE_PACKAGE, TO_DATE(NULL) CREATED, TO_DATE(NULL) LAST_DDL_TIME,
+                   '' STATUS, OVERLOAD
+            FROM (SELECT OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD, MIN(POSITION) POSITION
+                  FROM SYS.ALL_ARGUMENTS
+                  WHERE %s DATA_LEVEL = 0
+                  GROUP BY OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD)
+            %s)",
         Placed(kind.Place, where), filter);
   }
-  return Open(u"SELECT * FROM ( " + sql + u"\r) ORDER BY \r" + conditions.Order);
+  return Open(u"SELECT * FROM (" + sql + u")\nORDER BY " + conditions.Order);
 }
 
 // With UNIQUE=1 or 0: the indexes of keys first.
@@ -336,13 +342,16 @@ TMemData& TOCIMetaData::GetIndexColumns(const TStrings& restrictions) {
   TConditions conditions = GetConditions(kind, restrictions);
   const bool unique = Trim(restrictions.Value(u"UNIQUE")) == u"1";
   AddWhere(conditions.Where, u"I.UNIQUENESS", unique ? u"UNIQUE" : u"NONUNIQUE");
-  return Open(Format(
-      u"SELECT '' TABLE_CATALOG, IC.TABLE_OWNER TABLE_SCHEMA, IC.TABLE_NAME, '' INDEX_CATALOG, "
-      u"IC.INDEX_OWNER INDEX_SCHEMA, IC.INDEX_NAME, IC.COLUMN_NAME, IC.COLUMN_POSITION, DECODE(IC.DESCEND, "
-      u"'ASC', 0, 1) DESCENDING FROM SYS.ALL_IND_COLUMNS IC, SYS.ALL_INDEXES I, SYS.ALL_CONSTRAINTS C WHERE "
-      u"%s       I.OWNER = IC.INDEX_OWNER AND I.INDEX_NAME = IC.INDEX_NAME AND       C.TABLE_NAME (+) = "
-      u"IC.TABLE_NAME AND C.INDEX_NAME (+) = IC.INDEX_NAME AND C.OWNER (+)= IC.TABLE_OWNER ORDER BY %s ",
-      conditions.Where + u" AND ", conditions.Order));
+  return Open(
+      Format(uR"(SELECT '' TABLE_CATALOG, IC.TABLE_OWNER TABLE_SCHEMA, IC.TABLE_NAME, '' INDEX_CATALOG,
+                 IC.INDEX_OWNER INDEX_SCHEMA, IC.INDEX_NAME, IC.COLUMN_NAME, IC.COLUMN_POSITION,
+                 DECODE(IC.DESCEND, 'ASC', 0, 1) DESCENDING
+          FROM SYS.ALL_IND_COLUMNS IC, SYS.ALL_INDEXES I, SYS.ALL_CONSTRAINTS C
+          WHERE %s AND I.OWNER = IC.INDEX_OWNER AND I.INDEX_NAME = IC.INDEX_NAME AND
+                C.TABLE_NAME (+) = IC.TABLE_NAME AND C.INDEX_NAME (+) = IC.INDEX_NAME AND
+                C.OWNER (+) = IC.TABLE_OWNER
+          ORDER BY %s)",
+             conditions.Where, conditions.Order));
 }
 
 }  // namespace tervak

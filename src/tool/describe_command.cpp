@@ -6,29 +6,19 @@ namespace tervak {
 namespace {
 
 constexpr StringView kColumnsQuery =
-    u"select COLUMN_ID NO#,COLUMN_NAME NAME, DECODE(NULLABLE,'N','NOT NULL','') NULLABLE,"
-    u" (case"
-    u" when data_type='CHAR' then data_type||'('||data_length||')'"
-    u" when data_type='VARCHAR' then data_type||'('||data_length||')'"
-    u" when data_type='VARCHAR2' then data_type||'('||data_length||')'"
-    u" when data_type='NCHAR' then data_type||'('||data_length||')'"
-    u" when data_type='NVARCHAR' then data_type||'('||data_length||')'"
-    u" when data_type='NVARCHAR2' then data_type||'('||data_length||')'"
-    u" when data_type='RAW' then data_type||'('||data_length||')'"
-    u" when data_type='NUMBER' then"
-    u" ( case"
-    u" when data_scale is null and data_precision is null then 'NUMBER'"
-    u" when data_scale <> 0 then 'NUMBER('||NVL(DATA_PRECISION,38)||','||DATA_SCALE||')'"
-    u" else 'NUMBER('||NVL(DATA_PRECISION,38)||')'"
-    u" end )"
-    u" else"
-    u" ( case"
-    u" when data_type_owner is not null then data_type_owner||'.'||data_type"
-    u" else data_type"
-    u" end )"
-    u" end) TYPE"
-    u" from all_tab_columns"
-    u" where TABLE_NAME=";
+    uR"(select COLUMN_ID NO#, COLUMN_NAME NAME, DECODE(NULLABLE, 'N', 'NOT NULL', '') NULLABLE,
+  case
+    when data_type in ('CHAR', 'VARCHAR', 'VARCHAR2', 'NCHAR', 'NVARCHAR', 'NVARCHAR2', 'RAW')
+      then data_type||'('||data_length||')'
+    when data_type = 'NUMBER' and data_scale is null and data_precision is null then 'NUMBER'
+    when data_type = 'NUMBER' and data_scale <> 0
+      then 'NUMBER('||NVL(data_precision, 38)||','||data_scale||')'
+    when data_type = 'NUMBER' then 'NUMBER('||NVL(data_precision, 38)||')'
+    when data_type_owner is not null then data_type_owner||'.'||data_type
+    else data_type
+  end TYPE
+from all_tab_columns
+where TABLE_NAME=)";
 
 // At the prompt the table follows the word; on the program's command line it is the parameter desc.
 String TypedTable(const String& text, const TStringList& params) {

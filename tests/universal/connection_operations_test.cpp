@@ -41,7 +41,7 @@ TEST_F(TConnectionOperations, Names) {
   EXPECT_NE(tables.find(u"EMP"), String::npos);
   EXPECT_NE(tables.find(u"\"Odd Name\""), String::npos);
   EXPECT_NE(Joined(Connection.GetTableNames(true)).find(u"SCOTT.EMP"), String::npos);
-  Server->Execute("create package tools is procedure mend; procedure mend(n number); end;");
+  Server->Execute("create package tools is procedure mend(s varchar2); procedure mend(n number); end;");
   const String procedures = u',' + Joined(Connection.GetStoredProcNames()) + u',';
   for (const char16_t* name : {u",TOOLS.MEND:1,", u",TOOLS.MEND:2,"})
     EXPECT_NE(procedures.find(name), String::npos) << ToUtf8(procedures);
