@@ -74,38 +74,49 @@ void TOCICommand::DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineC
   field.DefineHandle = define;
 }
 
-int TOCICommand::InternalFetch(int rows, uint16_t orientation, int offset) {
+bool TOCICommand::CallFetch(int rows, uint16_t orientation, int offset) {
+  const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
+  const TOCIResult result = Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&] {
+    return FSvcCtx->OCI8().OCIStmtFetch2(stmt, error, static_cast<uint32_t>(rows), orientation, offset,
+                                         OCI_DEFAULT);
+  });
+  if (result.Status == OCI_NO_DATA) return false;
+  try {
+    Check(result);
+  } catch (...) {
+    Quietly([&] { Close(); });
+    throw;
+  }
+  return true;
+}
+
+int TOCICommand::InternalFetch(int rows) {
   CheckActive();
   const bool fetchesAll = GetCursorState() == csFetchingAll || GetCursorState() == csExecuteFetchAll;
-  bool atEnd;
-  if (GetCursorState() < csExecuting) {
-    atEnd = InternalExecute(OCI_DEFAULT, rows) == OCI_NO_DATA;
-  } else {
-    const TOCI8API& api = FSvcCtx->OCI8();
-    const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
-    const TOCIResult result =
-        Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&]() -> int32_t {
-          return api.OCIStmtFetch2(stmt, error, static_cast<uint32_t>(rows), orientation, offset,
-                                   OCI_DEFAULT);
-        });
-    atEnd = result.Status == OCI_NO_DATA;
-    if (!atEnd) {
-      try {
-        Check(result);
-      } catch (...) {
-        Quietly([&] { Close(); });
-        throw;
-      }
-    }
-  }
+  const bool atEnd = GetCursorState() < csExecuting ? InternalExecute(OCI_DEFAULT, rows) == OCI_NO_DATA
+                                                    : !CallFetch(rows, OCI_FETCH_NEXT, 0);
   const int count = GetAttr<int>(OCI_ATTR_ROW_COUNT);
   const int fetched = std::max(count - FFetchedRows, 0);
   FFetchedRows = count;
-  if (atEnd && !FCursorRef->Scrollable)
+  if (atEnd)
     InternalCancel();
   else if (GetCursorState() < csFetching)
     SetCursorState(fetchesAll ? csFetchingAll : csFetching);
   return fetched;
+}
+
+int TOCICommand::FetchAt(int position, int rows) {
+  CheckActive();
+  CallFetch(rows, OCI_FETCH_ABSOLUTE, position);
+  FFetchedRows = GetAttr<int>(OCI_ATTR_ROW_COUNT);  // the highest that was seen
+  if (GetCursorState() < csFetching) SetCursorState(csFetching);
+  return std::clamp(FFetchedRows - position + 1, 0, rows);
+}
+
+int TOCICommand::FetchLast() {
+  CheckActive();
+  CallFetch(1, OCI_FETCH_LAST, 0);
+  return FFetchedRows = GetAttr<int>(OCI_ATTR_ROW_COUNT);
 }
 
 void TOCICommand::InternalCancel() {

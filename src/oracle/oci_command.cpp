@@ -1,5 +1,6 @@
 #include "oracle/oci_command.h"
 
+#include "oracle/change_notification.h"
 #include "oracle/oci_sql_info.h"
 #include "oracle/option_table.h"
 #include "oracle/ora_data_types.h"
@@ -98,9 +99,9 @@ void TOCICommand::Prepare() {
   if (GetCursorState() != csInactive) return;
   FSvcCtx = Connection().SvcCtx();
   const bool isDirect = FSvcCtx->Home().IsDirect();
-  if (isDirect && FOptions.StatementCache && Connection().Options().StatementCache)
+  const bool hasCache = Connection().Options().StatementCache;
+  if (isDirect && FOptions.StatementCache && hasCache)
     throw Exception(u"Statement cache is not supported in Direct mode");
-  if (isDirect && ChangeNotification) throw Exception(u"Change notification is not supported in Direct mode");
 
   FRowsProcessed = FErrorOffset = 0;
   for (int i = 0; i < Params.Count(); ++i) Param(i).BindHandle = nullptr;
@@ -109,7 +110,7 @@ void TOCICommand::Prepare() {
     String sql = NormalizeLineBreaks(TrimRight(FinalSQL));
     if (sql.empty()) sql.assign(1, u' ');
     const auto prepare = [&] {
-      Check(FCursorRef->Prepare(sql));
+      Check(FCursorRef->Prepare(sql, hasCache && !FOptions.StatementCache));
       FSQLType = FLastSQLType = StmtCodeOf(GetAttr(OCI_ATTR_STMT_TYPE));
     };
     prepare();
@@ -117,6 +118,13 @@ void TOCICommand::Prepare() {
         FSQLType != scSelect) {
       sql.back() = u' ';
       prepare();
+    }
+    if (ChangeNotification) {
+      const OCIHandle subscription = ChangeNotification->GetSubscriptionHandle(Connection());
+      Check(CallServer(*FSvcCtx, [&] {
+        return FSvcCtx->OCI8().OCIAttrSet(FCursorRef->GetOCIStmt(), OCI_HTYPE_STMT, subscription, 0,
+                                          OCI_ATTR_CHNF_REGHANDLE, FSvcCtx->hOCIError());
+      }));
     }
   } catch (...) {
     FCursorRef->FreeCursor();

@@ -6,6 +6,7 @@
 
 namespace tervak {
 
+class TOCIChangeNotification;
 class TOCIFieldDesc;
 
 enum TOraStmtCode : int {  // the server's function codes
@@ -76,10 +77,9 @@ class TOCICommand : public TCRCommand {
   bool SetProp(int propId, const Variant& value) override;
   bool GetProp(int propId, Variant& value) override;
   const TOCICommandOptions& Options() const { return FOptions; }
-  int GetSQLType() const { return FLastSQLType; }  // outlives the statement
-  // To be told when what a query gave changes. Refused at Prepare: it needs an Oracle client.
-  bool ChangeNotification = false;
-  String GetRowId();  // of the row that the last execution touched
+  int GetSQLType() const { return FLastSQLType; }        // outlives the statement
+  TOCIChangeNotification* ChangeNotification = nullptr;  // not owned; hears of changes to what a query gave
+  String GetRowId();                                     // of the row that the last execution touched
   TOraParamDesc& Param(int index) const { return static_cast<TOraParamDesc&>(Params[index]); }
 
   // --- For the record set
@@ -94,7 +94,10 @@ class TOCICommand : public TCRCommand {
   void DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineCallback callback, uint16_t charset);
   // The rows that came. A statement that is only prepared is executed with it. At the end the state is
   // csFetched; an error closes the command.
-  int InternalFetch(int rows, uint16_t orientation = OCI_FETCH_NEXT, int offset = 0);
+  int InternalFetch(int rows);
+  // Of a scrollable cursor, which stays open at the end. Positions count from 1.
+  int FetchAt(int position, int rows);  // the rows that came
+  int FetchLast();                      // the number of the last row, which comes as the only one
   void InternalCancel();
   void Check(const TOCIResult& result);
   TOCISvcCtx& SvcCtx() const { return *FSvcCtx; }
@@ -116,6 +119,7 @@ class TOCICommand : public TCRCommand {
 
  private:
   void CheckSession() const;
+  bool CallFetch(int rows, uint16_t orientation, int offset);  // false at the end
   void CheckActive() const;
   void StopExecution();
   void Run(std::function<void()> body);  // here or in the background

@@ -96,6 +96,7 @@ Ref<TOCIEnvironment> TOCIConnection::GetEnvironment() const {
 
 void TOCIConnection::BeginSession(const String& poolName) {
   ReleaseSession();
+  if (!poolName.empty()) FPoolName = poolName;
   const Ref<TOCIEnvironment> environment = GetEnvironment();
   if (FUnicodeEnvironment && !FOptions.UseUnicode)
     throw Exception(u"UseUnicode option must be set to True for Unicode OCI environment");
@@ -106,7 +107,7 @@ void TOCIConnection::BeginSession(const String& poolName) {
     }));
   };
   alloc(FhSession, OCI_HTYPE_SESSION);
-  if (!poolName.empty()) return TakePooledSession(poolName);
+  if (!FPoolName.empty()) return TakePooledSession();
   FSvcCtx->AllocSvcCtxHandle();
   if (!ProxyConnection) {
     alloc(FhServer, OCI_HTYPE_SERVER);
@@ -185,9 +186,9 @@ void TOCIConnection::SendStatementCacheSize() {
 
 // --- A client library's own ways
 
-void TOCIConnection::TakePooledSession(const String& poolName) {
+void TOCIConnection::TakePooledSession() {
   SetCredentials();
-  const StringToOCIText pool(poolName, FUnicodeEnvironment);
+  const StringToOCIText pool(FPoolName, FUnicodeEnvironment);
   OCIHandle svcCtx = nullptr;
   void* tag = nullptr;
   uint32_t tagLength = 0;

@@ -183,7 +183,7 @@ class TOCIConnection : public TCRConnection {
   uint32_t SetCredentials();
   void SetTransport();
   void SendStatementCacheSize();
-  void TakePooledSession(const String& poolName);
+  void TakePooledSession();
   static int32_t FailoverCallback(void* svcCtx, void* env, void* context, uint32_t type,
                                   uint32_t event) noexcept;
   void ReleaseSession() noexcept;
@@ -206,6 +206,7 @@ class TOCIConnection : public TCRConnection {
   Ref<TOCISvcCtx> FSvcCtx;       // changed by the connection's thread only, through ChangeSvcCtx
   TCriticalSection FSvcCtxLock;  // for BreakExec, which reads it from others
   bool FOwnsSession = true;      // false: another connection's
+  String FPoolName;              // also for reconnects
   bool FIsPooledSession = false;
   OCIHandle FhServer = nullptr, FhSession = nullptr;
   TFailoverCallback FFailover{};

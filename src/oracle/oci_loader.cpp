@@ -41,7 +41,15 @@ static bool HasSize(TDataTypeCode type) {
 }
 
 void TOCILoader::DoPrepare() {
-  if (FDirectPath) throw Exception(u"Direct path loading is not supported in Direct mode");
+  FDirectLoad.reset();
+  if (FDirectPath)
+    FDirectLoad = std::make_unique<TDirectPathLoad>(static_cast<TOCIConnection&>(*FConnection), TableName,
+                                                    Columns, FQuoteNames);
+  else
+    PrepareInsert();
+}
+
+void TOCILoader::PrepareInsert() {
   String columns, values;
   for (const TCRLoaderColumn& column : Columns) {
     const String name = OracleSQLInfo().NormalizeName(column.Name, FQuoteNames, false);
@@ -70,14 +78,22 @@ void TOCILoader::DoPrepare() {
   FInsert = std::move(insert);
 }
 
+int TOCILoader::BatchRows() const { return FDirectLoad ? FDirectLoad->MaxRows() : kBatchRows; }
+
 void TOCILoader::DoPutColumnData(int column, int row, const Variant& value) {
-  if (row > FLoadedRows + kBatchRows) DoLoad();
+  if (row > FLoadedRows + BatchRows()) DoLoad();
+  if (FDirectLoad) return FDirectLoad->Put(column, row - FLoadedRows - 1, value);
   FInsert->Param(column).SetItemValue(row - FLoadedRows - 1, value);
 }
 
 void TOCILoader::DoLoad() {
   const int rows = FLastRow - FLoadedRows;
   if (rows == 0) return;
+  if (FDirectLoad) {
+    FDirectLoad->Send(rows, OnError);
+    FLoadedRows = FLastRow;
+    return;
+  }
   FInsert->ExecuteBatch(rows);
   FLoadedRows = FLastRow;
   // What the next rows leave out is null, and objects that were sent are not written to again.
@@ -94,6 +110,7 @@ void TOCILoader::DoLoad() {
 
 void TOCILoader::Finish() {
   FInsert.reset();
+  if (const auto load = std::exchange(FDirectLoad, nullptr)) load->Finish();
   TCRLoader::Finish();
 }
 

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "oracle/direct_path.h"
 #include "oracle/oci_command.h"
 #include "provider/loader.h"
 
 namespace tervak {
 
-// Loads rows with an INSERT that takes 200 of them at once. prDirectPath is on unless it is switched off, and
-// refused: direct-path loads need an Oracle client.
+// Loads rows with an INSERT that takes 200 of them at once; or past the SQL engine, with prDirectPath, which is on
+// unless it is switched off and needs a client library.
 class TOCILoader : public TCRLoader {
  public:
   static const TCRLoaderClass::Record Class;
@@ -15,6 +16,7 @@ class TOCILoader : public TCRLoader {
   bool GetProp(int propId, Variant& value) override;
   void DoLoad() override;
   void Finish() override;
+  TDirectPathLoad::TErrorProc OnError;  // of rows that a direct-path load refuses
 
  protected:
   void AfterConstruction() override;
@@ -22,7 +24,12 @@ class TOCILoader : public TCRLoader {
   void DoPutColumnData(int column, int row, const Variant& value) override;
 
  private:
-  Own<TOCICommand> FInsert;  // between Prepare and Finish; a parameter for each column
+  void PrepareInsert();
+  int BatchRows() const;
+
+  // Between Prepare and Finish there is one of them.
+  Own<TOCICommand> FInsert;  // a parameter for each column
+  std::unique_ptr<TDirectPathLoad> FDirectLoad;
   bool FDirectPath = true;
 };
 

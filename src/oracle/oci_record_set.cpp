@@ -150,7 +150,8 @@ void TOCIRecordSet::DescribeIfNeeded(bool disableInitFields) {
     InitFields();
   SetCommandType();
   if (!RowsReturn()) throw Exception(u"SQL statement doesn't return rows");
-  if (FFetchCursor->Scrollable) throw Exception(u"Scrollable cursors are not supported in Direct mode");
+  if (FFetchCursor->Scrollable && FFetchCursor->SvcCtx()->Home().IsDirect())
+    throw Exception(u"Scrollable cursors are not supported in Direct mode");
   Command().SetCursor(FFetchCursor.Get());
 }
 
@@ -162,6 +163,7 @@ void TOCIRecordSet::ExecFetch(bool disableInitFields) {
   StringHeap.SetThreadSafety(false);
   if (inBackground) StringHeap.SetThreadSafety(true);
   command.Executing = true;
+  FWindowStart = FWindowEnd = 0;
   try {
     if (inBackground && !command.GetPrepared() && command.NativeCursor()) InternalPrepare();
     // Only a query can be described before it runs.
@@ -290,6 +292,7 @@ void TOCIRecordSet::FetchAll() {
 }
 
 void TOCIRecordSet::SetToEnd() {
+  if (IsScrollable()) return ScrollToEnd();
   FetchAll();
   while (FThread) FinishFetch();
   TCRRecordSet::SetToEnd();

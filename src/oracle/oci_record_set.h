@@ -74,7 +74,9 @@ class TOCIRecordSet : public TCRRecordSet {
   void BreakFetch() override;  // also breaks off the call that runs
   void WaitForFetch() override;
   bool IsFetchIdle() const override { return !FThread && TCRRecordSet::IsFetchIdle(); }
+  void SetToBegin() override;
   void SetToEnd() override;
+  void SetRecordNo(int recNo) override;
   void SortItems() override;  // while rows are still to come: once they are there
 
   // --- Values in records
@@ -116,6 +118,8 @@ class TOCIRecordSet : public TCRRecordSet {
   void AllocFetchBuffer() override;
   void FreeFetchBuffer() override;
   int FetchBlock(TBlockHeader* block, bool fetchBack) override;
+  bool IsScrollable() const override;  // with a client library
+  void AddFetchedRows(TBlockHeader* block, int count, bool fetchBack) override;
 
  private:
   // How a column gets from the server into the records: where the call writes its value, and what is done
@@ -161,6 +165,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void SetCommandType();
   void DescribeIfNeeded(bool disableInitFields);
 
+  void DefineBlock(TBlockHeader* block);  // what is fetched next goes there
   void DefineColumns(TBlockHeader* block);
   void CreateObjects(TBlockHeader* block);
   void MoveRecords(TBlockHeader* block, int rows);
@@ -171,6 +176,10 @@ class TOCIRecordSet : public TCRRecordSet {
   void ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows);
   static int32_t PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,
                                uint32_t** length, uint8_t* piece, void** indicator, uint16_t** returnCode);
+
+  int FetchWindow(int rows, bool fetchBack);
+  void MoveWindow(int position);
+  void ScrollToEnd();
 
   void StartFetch(bool execute);
   bool FinishFetch();  // waits
@@ -193,6 +202,9 @@ class TOCIRecordSet : public TCRRecordSet {
   TBlockHeader* FMovedBlock = nullptr;    // small records are fetched into it, and move on to the store
   TBlockHeader* FDefinedBlock = nullptr;  // the columns are defined to go there
   TBlockHeader* FFetchedBlock = nullptr;  // being filled
+
+  // Of a scrollable cursor: how many rows lie before the first and the one behind the last that is here.
+  int FWindowStart = 0, FWindowEnd = 0;
 
   Own<TExecThread> FThread;            // works on the next line
   TBlockHeader* FNextBlock = nullptr;  // allocated, not linked yet

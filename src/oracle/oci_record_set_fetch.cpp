@@ -223,14 +223,19 @@ int32_t TOCIRecordSet::PieceCallback(void* context, OCIHandle define, uint32_t i
 
 // --- The call
 
-int TOCIRecordSet::FetchBlock(TBlockHeader* block, bool) {
+void TOCIRecordSet::DefineBlock(TBlockHeader* block) {
   FFetchedBlock = FMovedBlock ? FMovedBlock : block;
   CreateObjects(FFetchedBlock);
   if (FDefinedBlock != FFetchedBlock) {
     DefineColumns(FFetchedBlock);
     FDefinedBlock = FMovedBlock;
   }
-  const int rows = Command().InternalFetch(block->ItemCount);
+}
+
+int TOCIRecordSet::FetchBlock(TBlockHeader* block, bool fetchBack) {
+  DefineBlock(block);
+  const int rows =
+      IsScrollable() ? FetchWindow(block->ItemCount, fetchBack) : Command().InternalFetch(block->ItemCount);
   for (const TFetchColumn& column : FFetchColumns) ConvertColumn(column, FFetchedBlock, rows);
   for (const TFetchColumn& column : FFetchColumns)
     if (column.Action == TFetchColumn::Handle && column.Field->IsBlob())

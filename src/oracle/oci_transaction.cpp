@@ -39,15 +39,10 @@ void TOCITransaction::StartTransaction() {
   for (const TCRConnection* connection : FConnections)
     if (!connection->GetConnected())
       throw Exception(u"One of the connections in the transaction is not active");
-  if (IsDistributed()) StartDistributed();
-  StartLocal();
-}
-
-void TOCITransaction::StartDistributed() {
-  CheckInactive();
-  if (FTransactionId.size() > 64)
-    throw Exception(Format(u"%s cannot contain more than 64 elements", u"TransactionId"));
-  throw Exception(u"Distributed transactions are not supported in Direct mode");
+  if (IsDistributed())
+    StartDistributed();
+  else
+    StartLocal();
 }
 
 void TOCITransaction::StartLocal() {
@@ -91,12 +86,12 @@ void TOCITransaction::End(bool commit) {
 }
 
 void TOCITransaction::Commit() {
-  if (IsDistributed()) CheckActive();  // it cannot have been started
+  if (IsDistributed()) return CommitBranches();
   End(true);
 }
 
 void TOCITransaction::Rollback() {
-  if (IsDistributed()) CheckActive();
+  if (IsDistributed()) return RollbackBranches();
   End(false);
   ++Connection().Rollbacks;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "oracle/ora_error.h"
 #include "provider/transaction.h"
 #include "runtime/types.h"
 
@@ -7,8 +8,8 @@ namespace tervak {
 
 class TOCIConnection;
 
-// A transaction of one session. Several connections would need the two-phase commit, which the network client
-// has not: starting such a transaction is refused.
+// A transaction of one session; or a distributed one, with a branch in each of several sessions, that a client
+// library commits in two phases. Sessions know their branches by the transaction's id, or by its name.
 class TOCITransaction : public TCRTransaction {
  public:
   static const ClassRecord<TCRTransaction> Class;
@@ -22,7 +23,10 @@ class TOCITransaction : public TCRTransaction {
   bool DetectInTransaction(bool canActivate) override;  // a call to the server
   void AssignConnect(const TCRTransaction& source) override;
 
-  void SetTransactionId(Bytes value) { FTransactionId = std::move(value); }  // global, at most 64 bytes
+  // Both at most 64 bytes. With an id, a transaction of one connection is a branch, too.
+  void SetTransactionId(Bytes value) { FTransactionId = std::move(value); }
+  void SetBranchQualifier(size_t connection, Bytes value);
+  void Detach();  // leaves the branches to whoever resumes them (prResume)
 
  private:
   struct TOptions {
@@ -34,14 +38,31 @@ class TOCITransaction : public TCRTransaction {
   TOCIConnection& Connection() const;  // the first
   bool IsDistributed() const { return FConnections.size() != 1 || !FTransactionId.empty(); }
   void StartLocal();
-  [[noreturn]] void StartDistributed();
+  void StartDistributed();
+  void StartBranch(size_t index, uint32_t flags);
+  void SetBranchName(size_t index);
+  void EndBranches();
+  // On a branch's session; the result is not checked yet.
+  TOCIResult CallBranch(size_t index,
+                        const TOCIEntry<int32_t(OCIHandle, OCIHandle, uint32_t)> TOCI8API::*call,
+                        uint32_t flags = 0);
+  void CommitBranches();
+  void RollbackBranches();
   void End(bool commit);
   void ExecuteOnAll(const String& sql);
   String ReadLocalTransactionId(bool create);
 
+  enum TBranchState : uint8_t { tsInactive, tsActive, tsPrepared, tsFinished };
+  struct TBranch {
+    Bytes Qualifier;
+    TBranchState State = tsInactive;
+    OCIHandle Handle = nullptr;
+  };
+
   TOptions FOptions;
   Bytes FTransactionId;
-  String FLocalTransactionId;  // the server's, while this transaction is known to run
+  std::vector<TBranch> FBranches;  // one a connection, in their order
+  String FLocalTransactionId;      // the server's, while this transaction is known to run
 };
 
 }  // namespace tervak

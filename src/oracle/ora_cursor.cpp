@@ -39,7 +39,7 @@ void TOraCursor::Borrow(OCIHandle stmt) {
   ApplyPrefetch();
 }
 
-TOCIResult TOraCursor::Prepare(const String& sql) {
+TOCIResult TOraCursor::Prepare(const String& sql, bool dropCached) {
   Assert(static_cast<bool>(FSvcCtx), "The cursor has no session");
   ReleaseHandle();
   const StringToOCIText text(sql, FSvcCtx->UnicodeEnv());
@@ -47,6 +47,7 @@ TOCIResult TOraCursor::Prepare(const String& sql) {
     return FSvcCtx->OCI8().OCIStmtPrepare2(FSvcCtx->hOCISvcCtx(), &FhOCIStmt, FSvcCtx->hOCIError(),
                                            text.Ptr(), text.Size(), nullptr, 0, OCI_NTV_SYNTAX, OCI_DEFAULT);
   });
+  FDropCached = dropCached;
   if (FhOCIStmt) {
     FOwnership = owPrepared;
     ApplyPrefetch();
@@ -64,7 +65,8 @@ void TOraCursor::ReleaseHandle() noexcept {
     if (ownership == owAllocated)
       api.OCIHandleFree(stmt, OCI_HTYPE_STMT);
     else
-      api.OCIStmtRelease(stmt, FSvcCtx->hOCIError(), nullptr, 0, OCI_DEFAULT);
+      api.OCIStmtRelease(stmt, FSvcCtx->hOCIError(), nullptr, 0,
+                         FDropCached ? OCI_STRLS_CACHE_DELETE : OCI_DEFAULT);
   });
 }
 

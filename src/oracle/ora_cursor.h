@@ -16,8 +16,10 @@ class TOraCursor : public TCRCursor, public TOraValue {
   void Attach(Ref<TOCISvcCtx> svcCtx);
   const Ref<TOCISvcCtx>& SvcCtx() const { return FSvcCtx; }
 
-  TOCIResult Prepare(const String& sql);  // gives it a statement of its own, in place of what it had
-  OCIHandle GetOCIStmt();                 // made when there is none
+  // Gives it a statement of its own, in place of what it had. `dropCached`: the session has a cache of statements,
+  // in which this one is not to stay.
+  TOCIResult Prepare(const String& sql, bool dropCached = false);
+  OCIHandle GetOCIStmt();  // made when there is none
   bool HasHandle() const { return FhOCIStmt != nullptr; }
   void Borrow(OCIHandle stmt);  // a handle that another one owns
   void DetectState();           // whether the server has opened it
@@ -55,6 +57,7 @@ class TOraCursor : public TCRCursor, public TOraValue {
   Ref<TOCISvcCtx> FSvcCtx;
   OCIHandle FhOCIStmt = nullptr;
   TOwnership FOwnership = owNone;
+  bool FDropCached = false;
   int FPrefetchRows = 0, FDefaultPrefetchRows = 0;
 };
 

@@ -25,6 +25,12 @@ enum TOCIHandleType : uint32_t {
   OCI_HTYPE_DESCRIBE = 7,
   OCI_HTYPE_SERVER = 8,
   OCI_HTYPE_SESSION = 9,
+  OCI_HTYPE_TRANS = 10,
+  OCI_HTYPE_SUBSCRIPTION = 13,
+  OCI_HTYPE_DIRPATH_CTX = 14,
+  OCI_HTYPE_DIRPATH_COLUMN_ARRAY = 15,
+  OCI_HTYPE_DIRPATH_STREAM = 16,
+  OCI_HTYPE_SPOOL = 27,
   OCI_DTYPE_LOB = 50,
   OCI_DTYPE_PARAM = 53,  // owned by the statement it came from
   OCI_DTYPE_ROWID = 54,
@@ -34,7 +40,9 @@ enum TOCIHandleType : uint32_t {
   OCI_DTYPE_TIMESTAMP = 68,
   OCI_DTYPE_TIMESTAMP_TZ = 69,
   OCI_DTYPE_TIMESTAMP_LTZ = 70,
-  OCI_DTYPE_XML_STREAM = 74
+  OCI_DTYPE_CHDES = 77,  // what has changed: all of it, a table, a row
+  OCI_DTYPE_TABLE_CHDES = 78,
+  OCI_DTYPE_ROW_CHDES = 79
 };
 
 enum TOCIMode : uint32_t {
@@ -67,7 +75,7 @@ enum TOCIMode : uint32_t {
 
 constexpr uint32_t OCI_CRED_RDBMS = 1, OCI_CRED_EXT = 2, OCI_CRED_PROXY = 3;
 constexpr uint32_t OCI_NTV_SYNTAX = 1;
-constexpr uint16_t OCI_FETCH_NEXT = 2;
+constexpr uint16_t OCI_FETCH_NEXT = 2, OCI_FETCH_LAST = 8, OCI_FETCH_ABSOLUTE = 32;
 constexpr uint8_t OCI_ONE_PIECE = 0, OCI_FIRST_PIECE = 1, OCI_NEXT_PIECE = 2, OCI_LAST_PIECE = 3;
 constexpr uint32_t OCI_NUMBER_UNSIGNED = 0, OCI_NUMBER_SIGNED = 2;
 constexpr uint8_t SQLCS_IMPLICIT = 1, SQLCS_NCHAR = 2;
@@ -77,7 +85,13 @@ constexpr uint32_t OCI_RESULT_TYPE_SELECT = 1;
 constexpr uint64_t OCI_LOB_TO_END = UINT32_MAX;
 constexpr uint32_t OCI_DYNAMIC_SIZE = 2147483647;  // of a value that callbacks carry
 
-constexpr uint32_t OCI_SESSGET_SPOOL = 1;
+constexpr uint32_t OCI_SESSGET_SPOOL = 1, OCI_SPC_STMTCACHE = 4;
+constexpr uint32_t OCI_STRLS_CACHE_DELETE = 16;  // the statement does not stay in the session's cache
+constexpr uint32_t OCI_TRANS_NEW = 1, OCI_TRANS_RESUME = 4, OCI_TRANS_READONLY = 0x100,
+                   OCI_TRANS_READWRITE = 0x200, OCI_TRANS_SERIALIZABLE = 0x400,
+                   OCI_TRANS_TWOPHASE = 0x1000000;
+constexpr uint8_t OCI_DIRPATH_COL_COMPLETE = 0, OCI_DIRPATH_COL_NULL = 1;
+constexpr uint32_t OCI_SUBSCR_NAMESPACE_DBCHANGE = 2;
 constexpr int32_t OCI_FO_RETRY = 25410;
 enum TOCIFailoverEvent : uint32_t {
   OCI_FO_END = 1,
@@ -108,6 +122,7 @@ enum TOCIAttribute : uint32_t {
   OCI_ATTR_ENV = 5,
   OCI_ATTR_SERVER = 6,
   OCI_ATTR_SESSION = 7,
+  OCI_ATTR_TRANS = 8,
   OCI_ATTR_STMTCACHESIZE = 176,
   OCI_ATTR_CHARSET_NAME = 20,
   OCI_ATTR_CONNECT_TIMEOUT = 10001,  // seconds
@@ -138,6 +153,33 @@ enum TOCIAttribute : uint32_t {
   // server
   OCI_ATTR_INTERNAL_NAME = 25,
   OCI_ATTR_FOCBK = 43,
+  // transaction
+  OCI_ATTR_XID = 27,
+  OCI_ATTR_TRANS_NAME = 29,
+  // direct-path load: context, columns, array
+  OCI_ATTR_DATEFORMAT = 75,
+  OCI_ATTR_BUF_SIZE = 77,
+  OCI_ATTR_NUM_ROWS = 81,
+  OCI_ATTR_COL_COUNT = 82,  // also the column that was refused
+  OCI_ATTR_NUM_COLS = 102,
+  OCI_ATTR_LIST_COLUMNS = 103,
+  // subscription
+  OCI_ATTR_SUBSCR_CALLBACK = 95,
+  OCI_ATTR_SUBSCR_CTX = 96,
+  OCI_ATTR_SUBSCR_NAMESPACE = 98,
+  OCI_ATTR_SUBSCR_QOSFLAGS = 225,
+  OCI_ATTR_SUBSCR_TIMEOUT = 227,
+  OCI_ATTR_SUBSCR_CQ_QOSFLAGS = 229,
+  OCI_ATTR_CHNF_ROWIDS = 402,
+  OCI_ATTR_CHNF_OPERATIONS = 403,
+  // changes
+  OCI_ATTR_CHDES_NFYTYPE = 406,
+  OCI_ATTR_CHDES_TABLE_CHANGES = 408,
+  OCI_ATTR_CHDES_TABLE_NAME = 409,
+  OCI_ATTR_CHDES_TABLE_OPFLAGS = 410,
+  OCI_ATTR_CHDES_TABLE_ROW_CHANGES = 411,
+  OCI_ATTR_CHDES_ROW_ROWID = 412,
+  OCI_ATTR_CHDES_ROW_OPFLAGS = 413,
   // environment, LOB locator
   OCI_ATTR_SUBSCR_PORTNO = 390,
   OCI_ATTR_ENV_UTF16 = 209,

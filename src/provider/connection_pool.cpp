@@ -160,7 +160,7 @@ Own<TCRConnection> TCRConnectionPool::GetConnection(const TCRConnection::TErrorP
     idle.Connection->OnError = onError;
     Report(u"Connection created in pool", true);
     try {
-      idle.Connection->Connect();
+      Connect(*idle.Connection);
     } catch (...) {
       Close(idle);
       throw;
@@ -200,8 +200,9 @@ void TCRConnectionPool::Release() {
 
 void TCRConnectionPool::PutConnection(TIdle idle) {
   const TCRConnection& connection = *idle.Connection;
-  const bool stays = connection.IsValid && connection.GetConnected() && MayStay(connection) &&
-                     IsWithinLifeTime(connection) && idle.Generation >= FMinimumGeneration &&
+  const bool stays = KeepsConnections() && connection.IsValid && connection.GetConnected() &&
+                     MayStay(connection) && IsWithinLifeTime(connection) &&
+                     idle.Generation >= FMinimumGeneration &&
                      (idle.Generation >= FGeneration || CheckIsValid(idle));
   if (!stays) return Close(idle);
   {

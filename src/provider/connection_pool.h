@@ -84,6 +84,9 @@ class TCRConnectionPool : public TObject, public std::enable_shared_from_this<TC
 
  protected:
   void BeforeDestruction() noexcept override;
+  // For pools of which a database's own client keeps the sessions: connections then end when they come back.
+  virtual void Connect(TCRConnection& connection) { connection.Connect(); }
+  virtual bool KeepsConnections() const { return true; }
 
  private:
   friend struct TPoolPlace;

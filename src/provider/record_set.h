@@ -231,6 +231,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBack);
   virtual void AddFetchedRows(TBlockHeader* block, int count, bool fetchBack);
   void FreeBlockComplexFields(TBlockHeader* block);  // of every item in use
+  void DropRecords(TBlockHeader* except);
 
   // Where the fields of a SELECT come from. With SkipFillFieldsInfo nobody finds out.
   virtual bool SkipFillFieldsInfo() const { return true; }
@@ -289,7 +290,6 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void FindUpdatingTable();
   // Records with cached changes must stay, and then all do.
   bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
-  void DropRecords(TBlockHeader* except);
 #pragma pack(push, 1)
   struct TPart {  // at the end of every record
     bool IsPartial = false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/text.h"
+#include "universal/oci_pool.h"
 #include "universal/ora_options.h"
 
 namespace tervak {
@@ -65,7 +66,8 @@ std::shared_ptr<TCRConnectionPool> TOraConnectionPoolManager::CreateConnectionPo
   if (oracle.Direct)
     throw Exception(oracle.PoolingType == optOCI ? u"OCI pooling is not supported in Direct mode"
                                                  : u"MTS pooling is not supported in Direct mode");
-  throw Exception(u"Pools of an Oracle client library are not supported");
+  if (oracle.PoolingType == optMTS) throw Exception(u"MTS pooling is only available on Windows");
+  return New<TOraOCIConnectionPool>(*this, std::move(parameters));
 }
 
 }  // namespace tervak

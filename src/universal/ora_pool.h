@@ -6,7 +6,7 @@
 
 namespace tervak {
 
-// Only the first one is the library's own. The others are a client library's, which cannot be installed here.
+// The first is this library's own, the second an Oracle client library's, the third one of Windows.
 enum TOraPoolingType : uint8_t { optLocal, optOCI, optMTS };
 
 class TOraConnectionParameters : public TCRConnectionParameters {

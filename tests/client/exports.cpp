@@ -116,8 +116,8 @@ using TFunction = F;
   };                                                                                                       \
   }                                                                                                        \
   }                                                                                                        \
-  extern "C" void* name##Address() {                                                                       \
-    return reinterpret_cast<void*>(&tervak::TExport<tervak::name##Row, __VA_ARGS__>::Call);                \
+  extern "C" tervak::TFunction<__VA_ARGS__>* name##Address() {                                             \
+    return &tervak::TExport<tervak::name##Row, __VA_ARGS__>::Call;                                         \
   }                                                                                                        \
   extern "C" __attribute__((visibility("default"), ifunc(#name "Address"))) tervak::TFunction<__VA_ARGS__> \
       name;

@@ -1,3 +1,4 @@
+#include "oracle/change_notification.h"
 #include "oracle/oci_alerter.h"
 
 #include "oracle_fixture.h"
@@ -120,7 +121,8 @@ TEST_F(OraAlerter, MayEndInItsHandler) {
 TEST_F(OraAlerter, ChangesOfRowsAreNotToldInDirectMode) {
   if (ClientHome()) GTEST_SKIP();
   auto command = NewCommand(u"select * from dual");
-  command->ChangeNotification = true;
+  TOCIChangeNotification notification;
+  command->ChangeNotification = &notification;
   try {
     command->Prepare();
     FAIL();

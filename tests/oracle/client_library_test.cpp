@@ -1,4 +1,9 @@
 // Connections through a client library that is loaded at run time.
+#include <set>
+
+#include "oracle/change_notification.h"
+#include "oracle/oci_loader.h"
+#include "oracle/oci_record_set.h"
 #include "oracle/ora_object_type.h"
 #include "oracle_fixture.h"
 
@@ -46,6 +51,221 @@ TEST_F(ClientLibrary, ServesAConnection) {
   } catch (const Exception& error) {
     EXPECT_EQ(error.Message(), u"Object types need Direct mode");
   }
+}
+
+TEST_F(ClientLibrary, LoadsPastTheSqlEngine) {
+  Run(u"create table direct (id number(9), name varchar2(30), born date, seen timestamp, price number, note "
+      u"clob)");
+  const Own<TOCILoader> loader = New<TOCILoader>();
+  loader->SetConnection(Connection.get());
+  loader->TableName = u"direct";
+  loader->CreateColumns();
+  loader->Prepare();
+  constexpr int kRows = 100'000;
+  const TDateTime born = EncodeDate(2021, 3, 5);
+  for (int row = 1; row <= kRows; ++row) {
+    loader->PutColumnData(0, row, row);
+    if (row % 2) loader->PutColumnData(1, row, u"näme €" + IntToStr(row));
+    loader->PutColumnData(2, row, Variant::Date(born + row % 1000));
+    if (row % 1000 == 7) {
+      loader->PutColumnData(3, row, TSQLTimeStamp{2024, 2, 29, 13, 45, 59, 125});
+      loader->PutColumnData(4, row, u"12345678901234567890.5");
+      loader->PutColumnData(5, row, u"note €" + IntToStr(row));
+    }
+  }
+  loader->DoLoad();
+  loader->Finish();
+  EXPECT_EQ(Select(u"select to_char(count(*)) into :r from direct"), u"100000");
+  EXPECT_EQ(Select(u"select to_char(count(*)) into :r from direct where name is null and mod(id, 2) = 0"),
+            u"50000");
+  EXPECT_EQ(
+      Select(
+          u"select name || to_char(born, 'YYYYMMDD') || to_char(seen, 'HH24:MI:SS.FF3') || to_char(price) || "
+          u"to_char(note) into :r from direct where id = 5007"),
+      u"näme €50072021031213:45:59.12512345678901234567890.5note €5007");
+
+  // A value that does not fit: the handler decides, and the rows around it are there.
+  loader->Prepare();
+  for (int row = 1; row <= 3; ++row) {
+    loader->PutColumnData(0, row, -row);
+    loader->PutColumnData(1, row, String(row == 2 ? 5000 : 5, u'x'));
+  }
+  std::vector<int> refused;
+  loader->OnError = [&](const EOraError&, int column, int row, TDirectPathAction& action) {
+    refused = {column, row};
+    action = _dpIgnore;
+  };
+  loader->DoLoad();
+  loader->Finish();
+  EXPECT_EQ(refused, (std::vector{1, 1}));
+  EXPECT_EQ(Select(u"select to_char(count(*)) into :r from direct where id < 0"), u"2");
+}
+
+TEST_F(ClientLibrary, TellsOfChangesThatOthersCommit) {
+  Run(u"create table watched (id number, t varchar2(20))");
+  Run(u"create table ignored (id number)");
+  TOCIChangeNotification notification;
+  notification.Operations = cnoInsert | cnoDelete;
+  std::vector<TNotifyChange> told;
+  notification.OnChange = [&](const TNotifyChange& change) { told.push_back(change); };
+  const auto query = NewCommand(u"select * from watched");
+  query->ChangeNotification = &notification;
+  query->Execute();
+
+  const auto other = NewConnection();
+  SetLogin(*other);
+  other->SetProp(prDirect, false);
+  other->SetProp(prHomeName, FromUtf8(CLIENT_HOME));
+  other->Connect();
+  const auto run = [&](const String& sql, bool commit) {
+    const auto command = New<TOCICommand>();
+    command->SetConnection(other.get());
+    command->SetProp(prAutoCommit, commit);
+    command->SetSQL(sql);
+    command->Execute();
+    ProcessMainQueue();
+  };
+  run(u"insert into watched values (1, 'a')", false);
+  EXPECT_TRUE(told.empty());
+  run(u"insert into ignored values (1)", true);
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_EQ(told[0].Type, cneObjChange);
+  ASSERT_EQ(told[0].Tables.size(), 1u);
+  EXPECT_EQ(told[0].Tables[0].TableName, u"SCOTT.WATCHED");
+  EXPECT_EQ(told[0].Tables[0].Operations, cnoInsert);
+  ASSERT_EQ(told[0].Tables[0].Rows.size(), 1u);
+  EXPECT_EQ(told[0].Tables[0].Rows[0].RowId.size(), 18u);
+
+  run(u"update watched set t = 'b'", true);  // nobody asked for these
+  EXPECT_EQ(told.size(), 1u);
+  notification.Unregister();
+  run(u"delete from watched", true);
+  EXPECT_EQ(told.size(), 1u);
+}
+
+TEST_F(ClientLibrary, CommitsTheBranchesOfATransactionTogether) {
+  StandInServer otherServer;
+  const auto other = NewConnection();
+  other->Assign(*Connection);
+  other->SetPassword(u"tiger");
+  other->SetServer(FromUtf8(otherServer.Address()));
+  other->Connect();
+  const auto run = [](TOCIConnection& connection, const String& sql) {
+    const auto command = New<TOCICommand>();
+    command->SetConnection(&connection);
+    command->SetProp(prAutoCommit, false);
+    command->SetSQL(sql);
+    command->Execute();
+    return command->RowsProcessed();
+  };
+  TOCIConnection* const both[] = {Connection.get(), other.get()};
+  for (TOCIConnection* connection : both) run(*connection, u"create table branches (id number)");
+
+  for (const bool byName : {true, false}) {
+    const auto transaction = New<TOCITransaction>();
+    for (TOCIConnection* connection : both) transaction->AddConnection(connection);
+    if (byName)
+      transaction->SetProp(prTransactionName, u"both");
+    else
+      transaction->SetTransactionId({1, 2, 3});
+    for (const bool commit : {false, true}) {
+      transaction->StartTransaction();
+      for (TOCIConnection* connection : both) run(*connection, u"insert into branches values (1)");
+      commit ? transaction->Commit() : transaction->Rollback();
+      EXPECT_FALSE(transaction->GetInTransaction());
+      for (TOCIConnection* connection : both) {
+        EXPECT_EQ(run(*connection, u"delete from branches"), commit ? 1 : 0);
+        connection->GetInternalTransaction().Commit();
+      }
+    }
+  }
+}
+
+TEST_F(ClientLibrary, KeepsPreparedStatements) {
+  Connection->Disconnect();
+  Connection->SetProp(prStatementCache, true);
+  Connection->Connect();
+  for (const bool cached : {false, true}) {
+    std::set<OCIHandle> handles;
+    for (int i = 0; i < 3; ++i) {
+      const auto command = NewCommand(u"select * from dual");
+      command->SetProp(prStatementCache, cached);
+      command->Prepare();
+      handles.insert(command->GetCursor()->GetOCIStmt());
+      command->Execute();
+      Own<TOCICommand> other = NewCommand(u"select 1 from dual");  // so that memory is not simply used again
+      other->Prepare();
+    }
+    if (cached) {
+      EXPECT_EQ(handles.size(), 1u);
+    }
+  }
+}
+
+TEST_F(ClientLibrary, MovesALostSessionAndTellsOfIt) {
+  Connection->SetProp(prDateFormat, u"YYYY");
+  std::vector<uint32_t> events;
+  Connection->OnFailover = [&](uint32_t event, uint32_t, bool& retry) {
+    events.push_back(event);
+    retry = event == OCI_FO_ERROR && events.size() < 5;
+  };
+  Server->DropSessions();
+  Connection->Ping();
+  EXPECT_EQ(events, (std::vector<uint32_t>{OCI_FO_BEGIN, OCI_FO_END}));
+  EXPECT_EQ(Select(u"select to_char(date '2024-02-29') into :r from dual"),
+            u"2024");  // the session has its settings
+}
+
+TEST_F(ClientLibrary, OpensSessionsThroughAnother) {
+  const auto client = NewConnection();
+  client->Assign(*Connection);
+  client->SetProp(prDirect, false);
+  client->SetProp(prHomeName, FromUtf8(CLIENT_HOME));
+  client->SetUsername(u"scott");  // without a password
+  client->ProxyConnection = Connection.get();
+  client->Connect();
+  EXPECT_EQ(client->GetCurrentUser(), u"SCOTT");
+}
+
+// The record set keeps one block, and still shows every row in both directions.
+TEST_F(ClientLibrary, GoesBackWithoutKeepingRows) {
+  Run(u"create table numbers (id number(6), t varchar2(20), seen timestamp)");
+  {
+    const auto insert = NewCommand(u"insert into numbers values (:id, :t, timestamp '2024-02-29 13:45:59')");
+    for (int i = 0; i < 2; ++i) {
+      insert->Params[i].SetDataType(i ? dtWideString : dtInt32);
+      insert->Params[i].SetSize(20);
+      insert->Params[i].SetArraySize(100);
+      for (int row = 0; row < 100; ++row)
+        insert->Params[i].SetItemValue(row, i ? Variant(u"row " + IntToStr(row + 1)) : Variant(row + 1));
+    }
+    insert->ExecuteBatch(100);
+  }
+  const Own<TCRRecordSet> data = TOCIRecordSetClass::Get().Make();
+  data->SetConnection(Connection.get());
+  data->SetCommandSQL(u"select * from numbers order by id");
+  data->SetProp(prFetchRows, 8);
+  data->GetCommand().SetProp(prScrollableCursor, true);
+  data->Open();
+  RecBufHolder record(*data);
+  const auto id = [&] { return data->GetFieldAsVariant(data->Fields()[0], record).ToInt32(); };
+  int expected = 0;
+  for (data->SetToBegin(); data->GetNextRecord(record), !data->GetEOF();) ASSERT_EQ(id(), ++expected);
+  EXPECT_EQ(expected, 100);
+  for (; data->GetPriorRecord(record), !data->GetBOF(); --expected) ASSERT_EQ(id(), expected);
+  EXPECT_EQ(expected, 0);
+  data->SetToEnd();
+  data->GetPriorRecord(record);
+  EXPECT_EQ(id(), 100);
+  TRecBookmark bookmark;
+  data->GetBookmark(bookmark);
+  data->SetToBegin();
+  data->GetNextRecord(record);
+  EXPECT_EQ(id(), 1);
+  data->SetToBookmark(&bookmark);
+  data->GetRecord(record);
+  EXPECT_EQ(id(), 100);
+  data->Close();
 }
 
 }  // namespace

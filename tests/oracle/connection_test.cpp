@@ -328,6 +328,7 @@ TEST_F(OraTransaction, RefusedInThisOrder) {
   transaction->SetProp(prTransactionName, u"both");
   EXPECT_EQ(refusal(), u"One of the connections in the transaction is not active");
   second->Connect();
+  if (ClientHome()) return;
   EXPECT_EQ(refusal(), u"Distributed transactions are not supported in Direct mode");
   EXPECT_FALSE(transaction->GetInTransaction());
   EXPECT_THROW(transaction->Commit(), Exception);

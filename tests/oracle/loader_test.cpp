@@ -76,7 +76,9 @@ TEST_F(OraLoader, RefusesWhatCannotBeLoaded) {
   EXPECT_EQ(Count(), 0);  // the batch is undone
 
   Loader->SetProp(prDirectPath, true);
-  EXPECT_EQ(message([&] { Loader->Prepare(); }), "Direct path loading is not supported in Direct mode");
+  if (!ClientHome()) {
+    EXPECT_EQ(message([&] { Loader->Prepare(); }), "Direct path loading is not supported in Direct mode");
+  }
   Loader->TableName = u"  ";
   EXPECT_EQ(message([&] { Loader->Prepare(); }), "TableName must be defined");
 }

@@ -74,7 +74,19 @@ TEST_F(PooledTest, ADateFormatStaysWithItsOwner) {
   EXPECT_EQ(Server->Sessions(), 2);
 }
 
-TEST_F(PooledTest, PoolsOfAClientLibraryAreRefused) {
+TEST_F(PooledTest, SessionsOfAClientLibraryAreReused) {
+  const int others = Server->Sessions();
+  Connection.SpecificOptions.SetValue(u"PoolingType", u"optOCI");
+  Connection.SpecificOptions.SetValue(u"Direct", u"False");
+  Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Rows(u"select dummy from dual"), u"X");
+    Connection.Disconnect();
+    EXPECT_EQ(Server->Sessions(), others + 1);
+  }
+}
+
+TEST_F(PooledTest, PoolsOfAClientLibraryAreRefusedInDirectMode) {
   Connection.SpecificOptions.SetValue(u"PoolingType", u"optOCI");
   EXPECT_EQ(MessageOf([&] { Connection.Connect(); }), u"OCI pooling is not supported in Direct mode");
   Connection.SpecificOptions.SetValue(u"PoolingType", u"optMTS");
