@@ -97,11 +97,11 @@ static int StmtCodeOf(uint32_t type) {
 void TOCICommand::Prepare() {
   CheckSession();
   if (GetCursorState() != csInactive) return;
-  FSvcCtx = Connection().SvcCtx();
-  const bool isDirect = FSvcCtx->Home().IsDirect();
+  const bool isDirect = Connection().SvcCtx()->Home().IsDirect();
   const bool hasCache = Connection().Options().StatementCache;
   if (isDirect && FOptions.StatementCache && hasCache)
     throw Exception(u"Statement cache is not supported in Direct mode");
+  FSvcCtx = Connection().SvcCtx();
 
   FRowsProcessed = FErrorOffset = 0;
   for (int i = 0; i < Params.Count(); ++i) Param(i).BindHandle = nullptr;

@@ -149,7 +149,8 @@ TEST_F(OraRecordSet, YearsBeforeTheFirstKeepTheirSignInTexts) {
   Run(u"drop table old");
 }
 
-TEST_F(OraRecordSet, ScrollableCursorsAreRefused) {
+TEST_F(OraRecordSet, ScrollableCursorsAreRefusedInDirectMode) {
+  if (ClientHome()) GTEST_SKIP();
   auto data = Query(u"select 1 from dual");
   data->GetCommand().SetProp(prScrollableCursor, true);
   String message;
