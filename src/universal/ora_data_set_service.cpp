@@ -31,7 +31,7 @@ TFieldType TOraFieldTypeMap::GetFieldType(TDataTypeCode type) const {
 }
 
 TDataTypeCode TOraFieldTypeMap::GetDataType(TFieldType type, TDataTypeCode subType) const {
-  if (type == ftWideString && subType == dtXML) return dtXML;
+  if ((type == ftString || type == ftWideString) && subType == dtXML) return dtXML;
   switch (type) {
     case ftOraBlob:
       return dtOraBlob;

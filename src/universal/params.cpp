@@ -39,7 +39,9 @@ Ref<TSharedObject> TUniParam::CreateParamObject() {
 
 bool TUniParam::IsProviderObject() const {
   const TFieldType type = DataType();
-  if (type != ftADT && type != ftArray && type != ftReference && type != ftObject) return false;
+  const bool isKept =
+      type == ftADT || type == ftArray || type == ftDataSet || type == ftReference || type == ftObject;
+  if (!isKept) return false;
   TUniConnection* const connection = GetConnection();
   return connection && connection->GetFieldTypeMap().GetDataType(type) != dtUnknown;
 }

@@ -197,6 +197,12 @@ void TUniSQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
   TCustomDASQL::AssignDescToParam(param, desc);
   auto& uniParam = static_cast<TUniParam&>(param);
   if (uniParam.IsProviderObject() && desc.GetObject()) param.SetParamObject(desc.GetObject());
+  // Types of the database whose values are text here.
+  const TDataTypeCode type = desc.GetDataType();
+  if (param.DataType() == ftUnknown && type && GetFieldTypeMap().GetDataType(ftWideString, type) == type) {
+    param.SetDataType(ftWideString);
+    param.SubDataType = type;
+  }
 }
 
 void TUniSQL::ReadOutParams() {

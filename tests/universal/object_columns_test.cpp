@@ -1,4 +1,5 @@
 // Datasets over tables with objects and XML.
+#include "oracle/ora_lob.h"
 #include "oracle/ora_object.h"
 #include "universal_fixture.h"
 
@@ -66,6 +67,29 @@ TEST_F(TUniversalTest, RefsStopNoQuery) {
   Query.Next();
   EXPECT_TRUE(Query.FieldByName(u"R").IsNull());
   EXPECT_TRUE(Query.FieldByName(u"L.ID").IsNull());
+}
+
+TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
+  for (const char* sql :
+       {"create type part_t as object (id number(9), note clob)", "create type parts_t as table of part_t",
+        "create procedure fit(p in out part_t, l parts_t, x in out xmltype, n out nvarchar2) is begin n := "
+        "'Ω'; "
+        "end;"})
+    Server->Execute(sql);
+  Statement.InternalCreateProcCall(u"fit", true);
+  auto part = [&]() -> TOraObject& {
+    return dynamic_cast<TOraObject&>(*Statement.ParamByName(u"p").GetParamObject());
+  };
+  part().WriteInteger(u"ID", 5);
+  part().ReadObject<TOraLob>(u"NOTE").SetAsWideString(u"a note");
+  Statement.ParamByName(u"x").SetAsString(u"<a/>");
+  for (int i = 0; i < 2; ++i) {
+    Statement.Execute();
+    EXPECT_EQ(part().ReadObject<TOraLob>(u"NOTE").GetAsWideString(), u"a note");
+    EXPECT_EQ(Statement.ParamByName(u"x").AsString(), u"<a/>");
+    EXPECT_EQ(Statement.ParamByName(u"n").AsString(), u"Ω");
+    EXPECT_EQ(Statement.Command()->Params[2].GetDataType(), dtXML);
+  }
 }
 
 TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
