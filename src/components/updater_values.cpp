@@ -210,7 +210,9 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
   uint8_t* const edited = request.Types.Has(T::stRefresh) ? nullptr : ChangedRecord();
   uint8_t* const old = edited ? FDADataSet.GetOldRecBuf() : nullptr;
   for (TFieldDesc* column : rows.Fields()) {
-    TFieldDesc* const field = column->Hidden ? nullptr : Generator().FieldOfColumn(column->Name());
+    // The fields of objects come with their column, whose name they may have.
+    const bool isColumn = !column->Hidden && !column->HasParent();
+    TFieldDesc* const field = isColumn ? Generator().FieldOfColumn(column->Name()) : nullptr;
     if (!field || field->FieldDescKind != fdkData || field->HasParent()) continue;
     if (edited && Generator().IsFieldModified(*field, old, edited)) continue;
     if (field->IsBlob() && column->IsBlob()) {
@@ -238,7 +240,8 @@ void TDADataSetUpdater::CompareRow(TCustomDADataSet& row) {
   TCRRecordSet& rows = *row.RecordSet();
   uint8_t* const known = FDADataSet.GetOldRecBuf();
   for (TFieldDesc* column : rows.Fields()) {
-    TFieldDesc* const field = column->Hidden ? nullptr : Generator().FieldOfColumn(column->Name());
+    const bool isColumn = !column->Hidden && !column->HasParent();
+    TFieldDesc* const field = isColumn ? Generator().FieldOfColumn(column->Name()) : nullptr;
     if (!field || field->FieldDescKind != fdkData || field->HasParent() || field->IsSharedObject()) continue;
     uint8_t* const now = row.GetActiveRecBuf();
     if (!ValuesEqual(rows.GetFieldAsVariant(column, now), data.GetFieldAsVariant(field, known)) ||

@@ -92,6 +92,24 @@ TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
   }
 }
 
+// An attribute has the name of another column.
+TEST_F(TUniversalTest, ARefreshedRecordKeepsItsObjects) {
+  for (const char* sql :
+       {"create type few_t as varray(2) of number", "create type holder_t as object (v few_t, id number(4))",
+        "create table held (id number(4) primary key, v few_t, o holder_t)",
+        "insert into held values (1, few_t(1, 2), holder_t(few_t(7, 8), 9))"})
+    Server->Execute(sql);
+  Query.SetSQL(u"select id, v, o from held");
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"O.V[1]").SetAsString(u"5");
+  Query.Post();
+  Query.RefreshRecord();
+  String row;
+  for (TField* field : Query.Fields()) row += field->AsString() + u",";
+  EXPECT_EQ(row, u"1,1,2,7,5,9,");
+}
+
 TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
   const String digits = u"12345678901234567890123456789012345678";
   for (const String& sql : {String(u"create type sum_t as object (n number, b binary_double, i number(*,0))"),
