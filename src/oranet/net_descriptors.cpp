@@ -12,12 +12,6 @@ namespace tervak {
 
 // --- Strings
 
-void TNetString::SetAllocSize(uint32_t size) {
-  FText.resize(size + 2);
-  FSize = std::min(FSize, size);
-  FillBuffer(FText.data() + FSize, 2, 0);
-}
-
 String TNetString::GetText() const { return NetTextToString(Utf16(), FText.data(), FSize); }
 
 void TNetString::AssignText(const void* text, uint32_t bytes) {
@@ -33,12 +27,6 @@ void TNetString::SetText(StringView text) {
 }
 
 // --- LOBs
-
-int32_t TNetLobLocator::AttrSet(const void*, uint32_t, uint32_t attribute, TNetErrorHandle*) {
-  if (attribute != OCI_ATTR_LOBEMPTY) return OCI_INVALID_HANDLE;
-  Clear();
-  return OCI_SUCCESS;
-}
 
 void TNetLobLocator::SetValue(const TLobValue& lob) {
   Clear();
@@ -233,14 +221,6 @@ int32_t TNetLobLocator::FileExists(TNetSession* session, TNetErrorHandle* error,
   return Guarded(error, [&] {
     CheckFile();
     flag = session->Connection()->LobFileExists(FLocator);
-    return OCI_SUCCESS;
-  });
-}
-
-int32_t TNetLobLocator::FileIsOpen(TNetSession* session, TNetErrorHandle* error, int32_t& flag) {
-  return Guarded(error, [&] {
-    CheckFile();
-    flag = session->Connection()->LobFileIsOpen(FLocator);
     return OCI_SUCCESS;
   });
 }

@@ -16,8 +16,6 @@ class TNetString : public TNetHandle {
  public:
   using TNetHandle::TNetHandle;
   void* GetPtr() { return FText.empty() ? nullptr : FText.data(); }
-  uint32_t GetAllocSize() const { return FText.empty() ? 0 : static_cast<uint32_t>(FText.size()) - 2; }
-  void SetAllocSize(uint32_t size);
   uint32_t GetSize() const { return FSize; }  // bytes
   String GetText() const;
   void SetText(StringView text);
@@ -32,7 +30,6 @@ class TNetString : public TNetHandle {
 class TNetLobLocator : public TNetHandle {
  public:
   explicit TNetLobLocator(TNetHandle* parent, uint16_t type = 0) : TNetHandle(parent), FType(type) {}
-  int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
   void SetValue(const TLobValue& lob);        // as it came in a row
   void Assign(const TNetLobLocator& source);  // the same value on the server
@@ -54,7 +51,6 @@ class TNetLobLocator : public TNetHandle {
 
   // Server files
   int32_t FileExists(TNetSession* session, TNetErrorHandle* error, int32_t& flag);
-  int32_t FileIsOpen(TNetSession* session, TNetErrorHandle* error, int32_t& flag);
   int32_t FileOpen(TNetSession* session, TNetErrorHandle* error);
   int32_t FileClose(TNetSession* session, TNetErrorHandle* error);
   // Either name may be asked for alone. Lengths in bytes; in: of the buffer.

@@ -29,18 +29,6 @@ int32_t TNetHandle::GiveText(StringView text, AnsiString& keep, void* value, uin
   return OCI_SUCCESS;
 }
 
-int32_t TNetEnvironment::AttrGet(void* value, uint32_t*, uint32_t attribute, TNetErrorHandle*) {
-  if (attribute != OCI_ATTR_ENV_UTF16) return OCI_INVALID_HANDLE;
-  Marshal::WriteByte(value, 0, FUtf16);
-  return OCI_SUCCESS;
-}
-
-int32_t TNetEnvironment::AttrSet(const void* value, uint32_t, uint32_t attribute, TNetErrorHandle*) {
-  if (attribute != OCI_ATTR_ENV_UTF16) return OCI_INVALID_HANDLE;
-  FUtf16 = Marshal::ReadByte(value) != 0;
-  return OCI_SUCCESS;
-}
-
 void TNetErrorHandle::AddRow(uint32_t row, int32_t code, String text) {
   auto& error = FRows.emplace_back(std::make_unique<TNetErrorHandle>(Environment()));
   error->Set(code, std::move(text));

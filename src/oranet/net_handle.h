@@ -43,12 +43,10 @@ inline TNetHandle* ObjectOf(OCIHandle handle) { return reinterpret_cast<TNetHand
 class TNetEnvironment : public TNetHandle {
  public:
   explicit TNetEnvironment(bool utf16) : TNetHandle(nullptr), FUtf16(utf16) { FEnvironment = this; }
-  int32_t AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-  int32_t AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
  private:
   friend class TNetHandle;
-  bool FUtf16;
+  const bool FUtf16;
 };
 
 // Holds the last error, and the errors of the rows that an array statement went over.

@@ -86,7 +86,7 @@ std::shared_ptr<TNetTypeDescriptor> LoadType(TNetSession& session, const String&
 
   const std::vector<String> key{schema, name};
   const auto header = QueryTexts(connection,
-                                 u"select type_oid, typecode, final, supertype_owner, supertype_name "
+                                 u"select type_oid, typecode, final "
                                  u"from sys.all_types where owner = :owner and type_name = :name",
                                  key);
   if (header.empty()) return nullptr;
@@ -98,8 +98,6 @@ std::shared_ptr<TNetTypeDescriptor> LoadType(TNetSession& session, const String&
                    : header[0][1] == u"COLLECTION" ? OCI_TYPECODE_NAMEDCOLLECTION
                                                    : OCI_TYPECODE_OPAQUE;
   type->Final = header[0][2] != u"NO";
-  type->SupertypeSchema = header[0][3];
-  type->SupertypeName = header[0][4];
 
   if (type->TypeCode == OCI_TYPECODE_OBJECT) {
     const auto rows = QueryTexts(connection,

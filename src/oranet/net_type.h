@@ -43,7 +43,6 @@ class TNetTypeDescriptor : public TNetHandle, public std::enable_shared_from_thi
   uint16_t TypeCode = 0;        // OCI_TYPECODE_OBJECT, _OPAQUE or _NAMEDCOLLECTION
   uint16_t CollectionCode = 0;  // OCI_TYPECODE_VARRAY or _TABLE
   bool Final = true;
-  String SupertypeSchema, SupertypeName;
   std::vector<std::unique_ptr<TNetTypeAttribute>> Attributes;  // inherited ones first
 };
 

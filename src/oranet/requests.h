@@ -52,7 +52,6 @@ enum TLobOperation : uint32_t {
   loCreateTemporary = 0x0110,
   loFreeTemporary = 0x0111,
   loFileClose = 0x0200,
-  loFileIsOpen = 0x0400,
   loFileExists = 0x0800,
   loFreeList = 0x80111,
 };

@@ -24,7 +24,7 @@ namespace {
 constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
 constexpr int kExpiresSoon = 28002, kExpiredInGrace = 28011;  // warnings: the logon has succeeded
 constexpr int kMaxRedirects = 5;
-enum : uint32_t { lbLogon = 0x1, lbChangePassword = 0x2, lbWithPassword = 0x100 };
+enum : uint32_t { lbLogon = 0x1, lbWithPassword = 0x100 };
 
 // Only TNetError leaves a session.
 template <class F>
@@ -150,7 +150,6 @@ class TTCSession::Impl {
 
   void Connect(const TConnectSettings& settings);
   std::optional<TNetError> Logon(const TLogonRequest& request);
-  void ChangePassword(const TLogonRequest& request);
   bool Execute(TCursor& cursor, const TExecuteRequest& request);  // whether binds have received values
   void FetchCall(TCursor& cursor, uint32_t rows);
   int LocalTimeShift();
@@ -190,9 +189,7 @@ class TTCSession::Impl {
   void Agree();
   void ReadNegotiation();
 
-  std::unique_ptr<TLogonKeys> FKeys;
   std::optional<int> FLocalShift;
-  AnsiString FUser;
   AnsiString FConnectData;
   bool FNegotiated = false;
   bool FLateBreak = false;  // a break went out when its call had already been answered
@@ -386,18 +383,13 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   challenge.MixingSalt = FromHex(ValueOf(name.Pairs, "AUTH_PBKDF2_CSK_SALT"));
   challenge.PasswordRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_VGEN_COUNT", challenge.PasswordRounds);
   challenge.MixingRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_SDER_COUNT", challenge.MixingRounds);
-  FKeys = std::make_unique<TLogonKeys>(challenge, request.Username, request.Password);
+  TLogonKeys keys(challenge, request.Username, request.Password);
 
   // In the order of recorded clients.
-  uint32_t passwordMode = mode | lbWithPassword;
-  std::vector<TLogonPair> pairs = {{"AUTH_PASSWORD", FKeys->EncryptPassword(request.Password), 0}};
-  if (!request.NewPassword.empty()) {
-    pairs.push_back({"AUTH_NEWPASSWORD", FKeys->EncryptPassword(request.NewPassword), 0});
-    passwordMode |= lbChangePassword;
-  }
-  if (const AnsiString speedy = FKeys->SpeedyKey(); !speedy.empty())
+  std::vector<TLogonPair> pairs = {{"AUTH_PASSWORD", keys.EncryptPassword(request.Password), 0}};
+  if (const AnsiString speedy = keys.SpeedyKey(); !speedy.empty())
     pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", speedy, 0});
-  pairs.push_back({"AUTH_SESSKEY", FKeys->EncryptedClientKey(), 1});
+  pairs.push_back({"AUTH_SESSKEY", keys.EncryptedClientKey(), 1});
   pairs.insert(pairs.end(), client.begin(), client.end() - 1);  // all but AUTH_SID
   pairs.push_back({"AUTH_ALTER_SESSION", SessionSettings() + '\0', 1});
   pairs.push_back({"SESSION_CLIENT_DRIVER_NAME", "tervak", 0});
@@ -410,14 +402,13 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
 
   TAnswer proof(Reader, TCallKind::Logon);
   Reader.Begin({});
-  Begin().Logon(fnLogonKeys, user, passwordMode, pairs);
+  Begin().Logon(fnLogonKeys, user, mode | lbWithPassword, pairs);
   Call(proof, kExpiresSoon, kExpiredInGrace);
-  if (!FKeys->ServerProved(ValueOf(proof.Pairs, "AUTH_SVR_RESPONSE"))) {
+  if (!keys.ServerProved(ValueOf(proof.Pairs, "AUTH_SVR_RESPONSE"))) {
     Stream.Close();
     throw TNetError(-1,
                     u"NET: The server has not proved that it knows the password; the connection is refused");
   }
-  FUser = user;
   LoggedOn = true;
   Stream.SetReadTimeout(0);
 
@@ -440,18 +431,6 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   if (proof.End.Error) return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
   if (proof.Warning.Code) return TNetError(proof.Warning.Code, proof.Warning.Text);
   return {};
-}
-
-void TTCSession::Impl::ChangePassword(const TLogonRequest& request) {
-  if (!LoggedOn || !FKeys) ThrowOracleError(3114);
-  const std::vector<TLogonPair> pairs = {
-      {"AUTH_PASSWORD", FKeys->EncryptPassword(request.Password), 0},
-      {"AUTH_NEWPASSWORD", FKeys->EncryptPassword(request.NewPassword), 0}};
-  const AnsiString user = request.Username.empty() ? FUser : ToUtf8(request.Username);
-  TAnswer answer(Reader, TCallKind::Logon);
-  Reader.Begin({});
-  Begin().Logon(fnLogonKeys, user, lbChangePassword | lbWithPassword, pairs);
-  Call(answer);
 }
 
 // --- Statements
@@ -601,10 +580,6 @@ void TTCSession::Connect(const TConnectSettings& settings) {
 
 std::optional<TNetError> TTCSession::Logon(const TLogonRequest& request) {
   return AsNetError([&] { return FImpl->Logon(request); });
-}
-
-void TTCSession::ChangePassword(const TLogonRequest& request) {
-  AsNetError([&] { FImpl->ChangePassword(request); });
 }
 
 void TTCSession::Logoff() noexcept {
@@ -760,12 +735,6 @@ void TTCSession::LobFreeTemporary(Bytes& locator) noexcept {
 bool TTCSession::LobFileExists(Bytes& locator) {
   return AsNetError([&] {
     return FImpl->LobCall(locator, {.Operation = loFileExists, .Locator = {}, .WantsFlag = true}).Lob.Flag;
-  });
-}
-
-bool TTCSession::LobFileIsOpen(Bytes& locator) {
-  return AsNetError([&] {
-    return FImpl->LobCall(locator, {.Operation = loFileIsOpen, .Locator = {}, .WantsFlag = true}).Lob.Flag;
   });
 }
 

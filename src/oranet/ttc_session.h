@@ -37,7 +37,6 @@ enum TLogonMode : uint32_t {  // as the call interface numbers them
 
 struct TLogonRequest {
   String Username{}, Password{};
-  String NewPassword{};  // not empty: changes the password while logging on
   String ClientIdentifier{};
   uint32_t Mode = lmNormal;
 };
@@ -66,7 +65,6 @@ class TTCSession {
   // The server must prove that it knows the password. Returns its warning, if there is one: the password is
   // about to expire.
   std::optional<TNetError> Logon(const TLogonRequest& request);
-  void ChangePassword(const TLogonRequest& request);  // on a connection that is logged on
   void Logoff() noexcept;
   bool Connected() const;
 
@@ -95,7 +93,6 @@ class TTCSession {
   Bytes LobCreateTemporary(uint16_t type, uint8_t form, bool cache, uint32_t duration = 10);
   void LobFreeTemporary(Bytes& locator) noexcept;  // told to the server with the next call
   bool LobFileExists(Bytes& locator);
-  bool LobFileIsOpen(Bytes& locator);
   void LobFileOpen(Bytes& locator);
   void LobFileClose(Bytes& locator);
 

@@ -116,14 +116,6 @@ TEST(Session, IOHandlerCarriesTheConnection) {
   EXPECT_EQ(Query(session, u"select 1 from dual"), "1\n");
 }
 
-TEST(Session, PasswordChanges) {
-  StandInServer server;
-  auto session = LogOn(server);
-  session->ChangePassword({.Username = u"scott", .Password = u"tiger", .NewPassword = u"Löwe"});
-  LogOn(server, {.Username = u"scott", .Password = u"Löwe", .NewPassword = u"tiger"});
-  LogOn(server);
-}
-
 // --- Statements
 
 TEST(Session, QueriesInBlocks) {
