@@ -11,9 +11,8 @@ namespace {
 // NUL ends a text; everything else up to the blank is skipped.
 bool IsBlank(char16_t c) { return c != 0 && c <= u' '; }
 
-}  // namespace
-
-TToken NextToken(StringView text, size_t i) {
+// From `i` on, which goes behind the token; "" when there is none.
+String NextToken(StringView text, size_t& i) {
   auto at = [&](size_t k) { return k < text.size() ? text[k] : u'\0'; };
   while (IsBlank(at(i)) || (at(i) == u'"' && at(i + 1) == u'"')) i += at(i) == u'"' ? 2 : 1;
   String token;
@@ -30,12 +29,15 @@ TToken NextToken(StringView text, size_t i) {
       if (open) token += u'"';
     }
   }
-  return {std::move(token), i};
+  return token;
 }
+
+}  // namespace
 
 std::vector<String> SplitTokens(StringView text) {
   std::vector<String> tokens;
-  for (TToken t = NextToken(text); !t.Text.empty(); t = NextToken(text, t.Next)) tokens.push_back(t.Text);
+  size_t at = 0;
+  for (String token; !(token = NextToken(text, at)).empty();) tokens.push_back(std::move(token));
   return tokens;
 }
 

@@ -6,11 +6,6 @@
 namespace tervak {
 
 // --- Command lines: tokens end at blanks; double quotes group and are dropped.
-struct TToken {
-  String Text;
-  size_t Next;  // where collecting stopped
-};
-TToken NextToken(StringView text, size_t from = 0);  // 0-based; an empty token = no more
 std::vector<String> SplitTokens(StringView text);
 // The text that SplitTokens cuts back into the same tokens.
 String JoinTokens(const std::vector<String>& tokens);
