@@ -25,7 +25,8 @@ void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String&
   static const TDateTimeFormat formats[2][2] = {
       {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS TZH:TZM")},
       {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
-  text = IsBeforeYearOne(time.Value().data()) ? u"-" : u"";
+  text.clear();
+  if (IsBeforeYearOne(time.Value().data())) text += u'-';
   formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
   Assert(text.size() <= field.Length, "The text of a time stamp is longer than its column");
   Marshal::Write<uint16_t>(value, field.Offset - field.DataOffset, static_cast<uint16_t>(text.size()));
