@@ -3,6 +3,7 @@
 #include "components/dataset.h"
 #include "components/update_sql.h"
 #include "components/updater.h"
+#include "recordstore/data_set_settings.h"
 #include "runtime/format_settings.h"
 #include "runtime/scoped_value.h"
 
@@ -149,15 +150,24 @@ void TCustomDADataSet::SetDefaultExpressionValues() {
   String expressions;  // the database must be asked for these
   std::vector<TField*> fields;
   for (TField* field : Fields()) {
-    if (Trim(field->DefaultExpression).empty()) continue;
-    if (std::optional<String> literal = LiteralOf(field->DefaultExpression, GetParserClass())) {
+    String expression = field->DefaultExpression;
+    if (Trim(expression).empty()) continue;
+    if (DataSetSettings.ConvertDefaultValues) {
+      const auto column = Service()->GetColumnDefault(*field);
+      if (expression != column.Shown) {  // the application's own value
+        field->SetAsString(expression);
+        continue;
+      }
+      expression = column.Expression;
+    }
+    if (std::optional<String> literal = LiteralOf(expression, GetParserClass())) {
       const size_t point = dynamic_cast<TNumericField*>(field) ? literal->find(u'.') : String::npos;
       if (point != String::npos) (*literal)[point] = FormatSettings.DecimalSeparator;
       field->SetAsString(*literal);
-    } else if (const auto value = Updater().GetDefaultExpressionValue(field->DefaultExpression)) {
+    } else if (const auto value = Updater().GetDefaultExpressionValue(expression)) {
       field->SetValue(*value);
     } else {
-      Separated(expressions) += field->DefaultExpression;
+      Separated(expressions) += expression;
       fields.push_back(field);
     }
   }

@@ -4,7 +4,9 @@
 
 #include "components/dataset.h"
 #include "components/metadata_dataset.h"
+#include "recordstore/data_set_settings.h"
 #include "recordstore/xml_writer.h"
+#include "runtime/format_settings.h"
 
 namespace tervak {
 
@@ -93,9 +95,21 @@ void TDADataSetService::InitUpdatingTableFields() {
 
 void TDADataSetService::FillFieldDefaults() {
   for (TField* field : FDADataSet.Fields())
-    if (field->FieldKind == fkData)
-      if (const auto* desc = dynamic_cast<TCRFieldDesc*>(FDADataSet.GetFieldDesc(*field)))
-        field->DefaultExpression = desc->DefaultExpr;
+    if (field->FieldKind == fkData) field->DefaultExpression = GetColumnDefault(*field).Shown;
+}
+
+TDADataSetService::TColumnDefault TDADataSetService::GetColumnDefault(TField& field) const {
+  const auto* const desc = dynamic_cast<TCRFieldDesc*>(FDADataSet.GetFieldDesc(field));
+  if (!desc) return {};
+  TColumnDefault column{desc->DefaultExpr, desc->DefaultExpr};
+  if (!DataSetSettings.ConvertDefaultValues) return column;
+  String& text = column.Shown;
+  while (!text.empty() && text.back() <= u' ') text.pop_back();
+  const String plain = DequotedStr(text);
+  if (plain != text && QuotedStr(plain) == text) text = plain;
+  const size_t point = dynamic_cast<TNumericField*>(&field) ? text.find(u'.') : String::npos;
+  if (point != String::npos) text[point] = FormatSettings.DecimalSeparator;
+  return column;
 }
 
 void TDADataSetService::InitFields() {

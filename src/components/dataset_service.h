@@ -32,6 +32,12 @@ class TDADataSetService : public TDataSetService {
   virtual bool OpenNext() { RaiseNotSupported(); }  // the next result of the statement
   virtual bool NeedParamValuesOnPrepare() const { return false; }
 
+  // The default of a field's column, and how DefaultExpression has it: as it is, or a literal as its value.
+  struct TColumnDefault {
+    String Expression, Shown;
+  };
+  TColumnDefault GetColumnDefault(TField& field) const;
+
   TDASQLGenerator& SQLGenerator() const { return *FSQLGenerator; }
 
   const String& KeySequence() const { return FKeySequence; }

@@ -83,7 +83,8 @@ class TCustomDASQLMonitor : public TComponent {
   int TraceFlags = tfQPrepare | tfQExecute | tfError | tfConnect | tfTransact | tfMisc | tfParams;
   const TTraceClientOptions& TraceClientOptions() const { return FTraceClientOptions; }
   void SetTraceClientOptions(const TTraceClientOptions& value);
-  // `sender` is null for an error. Events of pools come from any thread, one event at a time.
+  // `sender` is null for an error. Comes on the thread that does the work: that of a non-blocking statement or
+  // of a pool, too. One event at a time: others wait until the handler returns, so it must not wait for them.
   std::function<void(const TObject* sender, const String& text, TDATraceFlag flag)> OnSQL;
 
   // --- For the components

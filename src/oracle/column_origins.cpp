@@ -7,24 +7,12 @@
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_sql_info.h"
-#include "recordstore/data_set_settings.h"
 
 namespace tervak {
 
 namespace {
 
 using TRow = std::vector<String>;
-
-// A column's default as the dictionary has it, or as the value that a new record gets.
-String DefaultValue(String text, const String& dataType) {
-  if (!DataSetSettings.ConvertDefaultValues) return text;
-  while (!text.empty() && text.back() <= u' ') text.pop_back();
-  const String plain = DequotedStr(text);
-  if (plain != text && QuotedStr(plain) == text) text = plain;
-  const size_t point = dataType == u"NUMBER" ? text.find(u'.') : String::npos;
-  if (point != String::npos) text[point] = FormatSettings.DecimalSeparator;
-  return text;
-}
 
 class TColumnOrigins {
  public:
@@ -128,7 +116,7 @@ class TColumnOrigins {
       rows =
           Query(Format(u"SELECT owner, table_name, column_name%s FROM sys.all_tab_columns%s WHERE %s ORDER "
                        u"BY owner, table_name, column_id",
-                       FDefaultValues ? u", data_default, data_type" : u"", AtLink(link), where));
+                       FDefaultValues ? u", data_default" : u"", AtLink(link), where));
     } catch (const EOraError& error) {
       if (error.IsFatalError()) throw;
       return;  // as if there were no such tables
@@ -136,7 +124,7 @@ class TColumnOrigins {
     for (TRow& row : rows)
       for (size_t i : group)
         if (row[0] == FTables[i].Schema && row[1] == FTables[i].Name)
-          FFound[i].push_back({row[2], FDefaultValues ? DefaultValue(row[3], row[4]) : String()});
+          FFound[i].push_back({row[2], FDefaultValues ? row[3] : String()});
   }
 
   // Tables that are synonyms get the names of what these stand for, and go into `renamed`. The others are

@@ -92,9 +92,6 @@ class TOCIRecordSet : public TCRRecordSet {
                  uint8_t* row) override;
   void InitRecord(uint8_t* recBuf) override;
   void FreeData() override;
-  bool IsSortableDataType(TDataTypeCode type) override;
-  bool DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName, int& length,
-                         int& scale) override;
 
  protected:
   void AfterConstruction() override;

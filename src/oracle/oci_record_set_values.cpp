@@ -385,30 +385,4 @@ int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TVa
   return other.Compare(number);
 }
 
-bool TOCIRecordSet::IsSortableDataType(TDataTypeCode type) {
-  return type <= dtWideMemo || type == dtXML || (type >= dtOraBlob && type <= dtWideOraClob) ||
-         IsValueObject(type);
-}
-
-bool TOCIRecordSet::DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName,
-                                      int& length, int& scale) {
-  length = scale = -1;
-  const auto answer = [&](TDataTypeCode plain, const char16_t* name) {
-    type = plain;
-    typeName = name;
-    return true;
-  };
-  const TDataTypeCode own = field->DataType();
-  if (own == dtSQLTimeStamp || IsOraTime(own)) return answer(dtSQLTimeStamp, u"TIMESTAMP");
-  if (own == dtOraClob || own == dtXML) return answer(dtMemo, u"MEMO");
-  if (own == dtOraBlob) return answer(dtBlob, u"BLOB");
-  if (own == dtWideOraClob) return answer(dtWideMemo, u"WIDEMEMO");
-  if (own == dtNumber) return answer(dtFloat, u"DOUBLE");
-  if (IsOraInterval(own)) {
-    length = 255;
-    return answer(dtString, u"VARCHAR");
-  }
-  return TCRRecordSet::DescribeFieldType(field, type, typeName, length, scale);
-}
-
 }  // namespace tervak

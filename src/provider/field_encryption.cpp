@@ -47,6 +47,10 @@ void TCRRecordSet::AttachEncryption() {
     field.EncryptedBit = static_cast<int>(FEncryptedFields.size());
     FEncryptedFields.push_back(desc);
   }
+  // With a misspelt name everything would be written in the clear. Parts of another query need not have them.
+  if (FEncryptor && FEncryptedFields.empty() && FEncryptedFieldList.Count() && !FFields->Empty() &&
+      !OnGetFieldName)
+    throw Exception(Format(u"Field %s not found", FEncryptedFieldList[0]));
 }
 
 // --- Whether a record's value is encrypted in the database

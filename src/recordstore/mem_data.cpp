@@ -78,14 +78,6 @@ void TMemData::ClearFields() {
   TData::ClearFields();
 }
 
-bool TMemData::DescribeFieldType(const TFieldDesc*, TDataTypeCode& type, String& typeName, int& length,
-                                 int& scale) {
-  type = dtUnknown;
-  typeName.clear();
-  length = scale = -1;
-  return false;
-}
-
 // --- Items
 
 void TMemData::InitItem(TItemHeader* item) {

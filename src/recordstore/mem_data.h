@@ -87,13 +87,9 @@ class TMemData : public TData {
   virtual void SortItems();
   int GetIndexFieldCount() const { return static_cast<int>(FIndexFields.size()); }
   const TSortColumn& GetIndexField(int index) const { return FIndexFields[index]; }
-  virtual bool IsSortableDataType(TDataTypeCode) { return false; }
   int CompareRecords(uint8_t* a, uint8_t* b);  // by the sort columns
 
   // --- For datasets and providers
-  // The stored type of a provider's field, when that is not the generic one.
-  virtual bool DescribeFieldType(const TFieldDesc* field, TDataTypeCode& type, String& typeName, int& length,
-                                 int& scale);
   virtual bool Fetch(bool /*fetchBack*/ = false) { return false; }  // brings further records
   int RefreshIteration() const { return FRefreshIteration; }        // number of this filling of the store
   int FetchedRows() const { return FFetchedRows; }

@@ -1,4 +1,6 @@
 // Changes of a dataset's records, at a server.
+#include "recordstore/data_set_settings.h"
+#include "runtime/scoped_value.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -201,6 +203,28 @@ TEST_F(TUpdateTest, ReadsRecordsAgain) {
   EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 7);
   Query.RefreshQuick(true);  // drops what is gone
   EXPECT_EQ(Query.GetRecordCount(), 3);
+}
+
+TEST_F(TUpdateTest, NewRecordsTakeTheDefaultsOfTheirColumns) {
+  OpenTable(
+      u"id number(4), name varchar2(40) default 'it''s', n number default 1.5, who varchar2(10) default user",
+      {});
+  const ScopedValue setting(DataSetSettings.ConvertDefaultValues, false);
+  for (const bool converted : {false, true}) {
+    SCOPED_TRACE(converted);
+    Query.Close();
+    DataSetSettings.ConvertDefaultValues = converted;
+    Query.Options.SetDefaultValues(true);
+    Query.Open();
+    EXPECT_EQ(Trim(Query.FieldByName(u"NAME").DefaultExpression), converted ? u"it's" : u"'it''s'");
+    if (converted) Query.FieldByName(u"ID").DefaultExpression = u"7";
+    Query.Append();
+    EXPECT_EQ(Query.FieldByName(u"ID").AsString(), converted ? u"7" : u"");
+    EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"it's");
+    EXPECT_EQ(Query.FieldByName(u"N").AsFloat(), 1.5);
+    EXPECT_EQ(Query.FieldByName(u"WHO").AsString(), u"SCOTT");
+    Query.Cancel();
+  }
 }
 
 TEST_F(TUpdateTest, LocksWhatIsEdited) {
