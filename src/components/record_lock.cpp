@@ -97,10 +97,11 @@ bool TDADataSetUpdater::RefreshesByLock() {
 
 void TDADataSetUpdater::PrepareEdit() {
   const bool isEditing = FDADataSet.State() == dsEdit;
-  const bool isNew = FDADataSet.CachedUpdates() && FDADataSet.GetUpdateResult() != uaApplied &&
-                     FDADataSet.UpdateStatus() == usInserted;
+  // A refresh would take back a change that still waits.
+  const bool isChanged = FDADataSet.CachedUpdates() && FDADataSet.GetUpdateResult() != uaApplied &&
+                         FDADataSet.UpdateStatus() != usUnmodified;
   const bool lock = IsLockNeeded(isEditing);
-  bool refresh = FDADataSet.RefreshOptions & roBeforeEdit && !isNew;
+  bool refresh = FDADataSet.RefreshOptions & roBeforeEdit && !isChanged;
   if (refresh && !(lock && RefreshesByLock())) {
     RefreshRecord();
     refresh = false;

@@ -276,6 +276,7 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
 // --- Changes of a record
 
 bool TDADataSetUpdater::PerformAppend() {
+  RecordSet().CheckEncryptedFields();
   const TImplicitUse use = FDADataSet.BeginUse();
   if (!PerformSQL({}, T::stInsert)) {
     if (FDADataSet.Options.StrictUpdate)
@@ -292,6 +293,7 @@ bool TDADataSetUpdater::PerformDelete() {
 }
 
 bool TDADataSetUpdater::PerformUpdate() {
+  RecordSet().CheckEncryptedFields();
   PerformUpdateOrDelete(T::stUpdate);
   return true;
 }

@@ -47,9 +47,10 @@ void TCRRecordSet::AttachEncryption() {
     field.EncryptedBit = static_cast<int>(FEncryptedFields.size());
     FEncryptedFields.push_back(desc);
   }
-  // With a misspelt name everything would be written in the clear. Parts of another query need not have them.
-  if (FEncryptor && FEncryptedFields.empty() && FEncryptedFieldList.Count() && !FFields->Empty() &&
-      !OnGetFieldName)
+}
+
+void TCRRecordSet::CheckEncryptedFields() const {
+  if (FEncryptor && FEncryptedFields.empty() && FEncryptedFieldList.Count())
     throw Exception(Format(u"Field %s not found", FEncryptedFieldList[0]));
 }
 

@@ -143,6 +143,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   // --- Encryption. The fields named by prEncryptedFields are decrypted when they are fetched.
   const TCREncryptor* Encryptor() const { return FEncryptor; }
   void SetEncryptor(const TCREncryptor* encryptor);  // stays the caller's
+  void CheckEncryptedFields()
+      const;  // before a record is written: names that all miss would leave it in the clear
   // The database has the value of a field in its encrypted form. A table may have plain values, too.
   bool IsEncrypted(const TFieldDesc* field, const uint8_t* recBuf) const;
   void SetEncrypted(const TFieldDesc* field, uint8_t* recBuf, bool value);

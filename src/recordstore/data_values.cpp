@@ -189,7 +189,8 @@ bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint1
   bool isNull = GetNull(field, recBuf);
   if (!dest) return !isNull;
   // Null objects are handed out, but nothing is made from them.
-  if (isNull && !RecordSetClass().IsSharedObjectDataType(field->GetMapDataType())) return false;
+  const TDataTypeCode shown = needConvert ? field->GetMapDataType() : field->DataType();
+  if (isNull && !RecordSetClass().IsSharedObjectDataType(shown)) return false;
   if (field->HasParent()) {
     TFieldValue value;
     value.DataType = field->DataType();
@@ -204,7 +205,7 @@ bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint1
   }
   if (isNull || dataLen == 0) return !isNull;
   const bool trim = field->Fixed ? FTrimFixedChar : FTrimVarChar;
-  switch (field->GetMapDataType()) {
+  switch (shown) {
     case dtString:
     case dtExtString:
       if (trim) {
@@ -224,7 +225,8 @@ bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint1
       }
       break;
     case dtBytes:
-      FillBuffer(PtrOffset(dest, dataLen), field->GetMapLength() - dataLen, 0);
+      FillBuffer(PtrOffset(dest, dataLen), (needConvert ? field->GetMapLength() : field->Length) - dataLen,
+                 0);
       break;
     default:
       break;

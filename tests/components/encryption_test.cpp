@@ -96,7 +96,10 @@ TEST_F(TEncryptionTest, WhatCannotBeReadIsAnError) {
   FQuery.Encryption.SetFields(u"ID");
   EXPECT_EQ(MessageOf([&] { FQuery.Open(); }), u"Data type can't be encrypted: 9");
   FQuery.Encryption.SetFields(u"SECRT");  // would be written in the clear
-  EXPECT_EQ(MessageOf([&] { FQuery.Open(); }), u"Field SECRT not found");
+  FQuery.Open();
+  FQuery.Edit();
+  FQuery.FieldByName(u"SECRET").SetAsString(u"x");
+  EXPECT_EQ(MessageOf([&] { FQuery.Post(); }), u"Field SECRT not found");
 }
 
 TEST_F(TEncryptionTest, EndsWithItsEncryptor) {
