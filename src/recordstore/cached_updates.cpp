@@ -80,8 +80,9 @@ void TMemData::CacheUpdate() {
     for (const TFieldDesc* field : *FFields) {
       if (!FHasBlobFields) break;
       if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
-      TBlob* blob = GetBlob(field, item->Record());
-      if (blob != GetBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
+      // Not by GetBlob: that would note in the copy, too, that the changed object is no null.
+      TBlob* blob = FindBlob(field, item->Record());
+      if (!blob || blob != FindBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
       Ref<TBlob> old = NewShared<TBlob>(blob->IsUnicode());
       old->SetData(blob->Rollback());
       SetBlob(field, item->Rollback->Record(), std::move(old));

@@ -267,6 +267,7 @@ class TData : public TObject {
   TStringHeap StringHeap;
 
  protected:
+  TBlob* FindBlob(const TFieldDesc* field, const uint8_t* recBuf) const;  // null when there is none
   TData();
   void BeforeDestruction() noexcept override;
 
@@ -307,7 +308,6 @@ class TData : public TObject {
   bool FTrimFixedChar = false, FTrimVarChar = false;
 
  private:
-  TBlob* FindBlob(const TFieldDesc* field, const uint8_t* recBuf) const;  // null when there is none
   bool IsNullText(const TFieldSlot& slot) const;  // an empty text that stands for null
   String ComparedText(const TFieldValue& value);
   void CheckNewValue(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,

@@ -161,6 +161,32 @@ TEST_F(TUpdateTest, CachedUpdatesGoOutTogetherOrNot) {
   EXPECT_EQ(Stored(), u"1,A,X;3,c,z;4,other,;5,D,");
 }
 
+// Each of these once lost a change or a null.
+TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
+  OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', null", "2, 'b', null"});
+  for (const bool shownAsText : {false, true}) {
+    SCOPED_TRACE(shownAsText);
+    Query.Close();
+    if (shownAsText) Query.DataTypeMap().AddRule(u"C", ftWideString, 100);
+    Query.SetCachedUpdates(true);
+    Query.RefreshOptions = roBeforeEdit;
+    Query.Open();
+    Query.Edit();
+    Set(u"NAME", u"changed");
+    Query.Post();
+    Query.Edit();
+    Set(u"C", u"text");
+    Query.Post();
+    EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"changed");
+    Query.CancelUpdates();
+    EXPECT_TRUE(Query.FieldByName(u"C").IsNull());
+    Query.SetFilter(u"C IS NULL");
+    Query.SetFiltered(true);
+    EXPECT_EQ(Query.GetRecordCount(), 2);
+    Query.SetFiltered(false);
+  }
+}
+
 TEST_F(TUpdateTest, ReadsRecordsAgain) {
   OpenTable(u"id number(4) primary key, name varchar2(40), n number default 7, c clob",
             {"1, 'a', 1, 'x'", "2, 'b', 2, 'y'"});
