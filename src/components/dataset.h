@@ -69,7 +69,9 @@ class TCustomDADataSet : public TMemDataSet {
   int GetRecordCount() override;
 
   // --- Settings
-  int FetchRows() const { return FFetchRows; }  // rows a block, 1 to 65535
+  // Rows a block, 1 to 65535. With the default a unidirectional dataset lets the server send ever more of them
+  // at once, up to half a megabyte.
+  int FetchRows() const { return FFetchRows; }
   void SetFetchRows(int value);
   bool FetchAll() const { return FIRecordSet ? FIRecordSet->FetchesAll() : FFetchAll; }  // at open
   virtual void SetFetchAll(bool value);
@@ -260,7 +262,7 @@ class TCustomDADataSet : public TMemDataSet {
   TImplicitUse FPrepareUse, FCursorUse, FExecuteUse, FEditUse;
   bool FInExecute = false;  // so an execution that ends now did not run in the background
 
-  int FFetchRows = 25;
+  int FFetchRows = kDefaultFetchRows;
   bool FFetchAll = false, FUniDirectional = false, FReadOnly = false, FAutoCommit = true,
        FNonBlocking = false;
   String FKeyFields, FUpdatingTable, FFilterSQL;

@@ -138,6 +138,7 @@ void TOCIRecordSet::Execute() {
   TOCICommand& command = Command();
   if (!command.NativeCursor() || command.GetCursorState() == csExecuted) return;
   if (!command.GetPrepared()) InternalPrepare();
+  command.GetCursor()->SetReadAhead(FUniDirectional && FFetchRows == kDefaultFetchRows);
   if (!FUniDirectional || FFetchRows > 1) command.GetCursor()->SetDefaultPrefetchRows(FFetchRows);
   command.BindParams();
   command.Exec();

@@ -264,7 +264,9 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
 
   field.Length = Limit(length, most);
   field.Scale = Limit(scale);
-  if (!FFlatBuffers && field.Length >= 32 && !field.TimeAsText) {
+  // Short texts lie in the record, which is larger where only one block of records is kept.
+  const int shortText = FUniDirectional ? 256 : 32;
+  if (!FFlatBuffers && field.Length >= shortText && !field.TimeAsText) {
     if (type == dtString) type = dtExtString;
     if (type == dtWideString) type = dtExtWideString;
     if (type == dtVarBytes) type = dtExtVarBytes;

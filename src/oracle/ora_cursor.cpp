@@ -92,10 +92,17 @@ void TOraCursor::SetDefaultPrefetchRows(int value) {
   if (std::exchange(FDefaultPrefetchRows, value) != value) ApplyPrefetch();
 }
 
+void TOraCursor::SetReadAhead(bool value) {
+  if (std::exchange(FReadAhead, value) != value) ApplyPrefetch();
+}
+
 void TOraCursor::ApplyPrefetch() {
   if (!FhOCIStmt) return;
-  const uint32_t rows = static_cast<uint32_t>(FPrefetchRows ? std::max(FPrefetchRows, 0)
-                                                            : std::clamp(FDefaultPrefetchRows, 0, 100) + 1);
+  constexpr uint32_t kReadAhead = 512 << 10;
+  const bool bySize = FReadAhead && FPrefetchRows == 0;
+  const uint32_t rows = static_cast<uint32_t>(bySize || FPrefetchRows < 0 ? 0
+                                              : FPrefetchRows             ? FPrefetchRows
+                                                              : std::clamp(FDefaultPrefetchRows, 0, 100) + 1);
   const auto set = [&](uint32_t attribute, uint32_t value) {
     CallServer(*FSvcCtx, [&] {
       return FSvcCtx->OCI8().OCIAttrSet(FhOCIStmt, OCI_HTYPE_STMT, &value, 0, attribute,
@@ -103,7 +110,7 @@ void TOraCursor::ApplyPrefetch() {
     }).Check();
   };
   set(OCI_ATTR_PREFETCH_ROWS, rows);
-  if (rows == 0) set(OCI_ATTR_PREFETCH_MEMORY, 0);
+  set(OCI_ATTR_PREFETCH_MEMORY, bySize ? kReadAhead : 0);
 }
 
 }  // namespace tervak

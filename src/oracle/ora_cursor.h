@@ -41,6 +41,8 @@ class TOraCursor : public TCRCursor, public TOraValue {
   // has, and one more; negative: none.
   void SetPrefetchRows(int value);
   void SetDefaultPrefetchRows(int value);  // the block of the record set
+  // In place of the default: rows come ahead by the size they have, half a megabyte at a time.
+  void SetReadAhead(bool value);
   int GetPrefetchRows() const { return FPrefetchRows; }
 
   std::atomic<TCursorState> State = csInactive;
@@ -57,7 +59,7 @@ class TOraCursor : public TCRCursor, public TOraValue {
   Ref<TOCISvcCtx> FSvcCtx;
   OCIHandle FhOCIStmt = nullptr;
   TOwnership FOwnership = owNone;
-  bool FDropCached = false;
+  bool FDropCached = false, FReadAhead = false;
   int FPrefetchRows = 0, FDefaultPrefetchRows = 0;
 };
 

@@ -54,6 +54,9 @@ struct TCursor {
   std::vector<TBatchError> BatchErrors;
   std::vector<TCursor> ImplicitResults;  // opened, with their columns
   std::unique_ptr<TRowSet> Rows;
+  // Bytes that an answer may bring beyond the rows asked for. Answers grow up to it, by the size of the rows
+  // that have come.
+  uint32_t ReadAhead = 0;
 };
 
 }  // namespace tervak

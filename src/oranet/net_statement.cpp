@@ -180,6 +180,8 @@ int32_t TNetStatement::DefineByPos(TNetHandle*& define, TNetErrorHandle* error, 
 
 // --- Execute and fetch
 
+constexpr uint32_t kFirstRows = 50;  // of a query that reads ahead: they are to appear at once
+
 void TNetStatement::DescribeIfNeeded() {
   if (!FScan.IsQuery() || FCursor.Parsed || !FCursor.Columns.empty()) return;
   TExecuteRequest request;
@@ -214,7 +216,8 @@ int32_t TNetStatement::Execute(TNetErrorHandle* error, uint32_t iterations, uint
                                       : TStatementClass::Other;
     request.FirstRow = query ? 0 : rowOffset;
     request.Iterations = query ? 1 : iterations - rowOffset;
-    request.Prefetch = query ? std::max(FPrefetch, iterations) : 0;
+    request.Prefetch =
+        query ? std::max({FPrefetch, iterations, FPrefetch == 0 && FReadAhead ? kFirstRows : 0}) : 0;
     request.CommitOnSuccess = mode & OCI_COMMIT_ON_SUCCESS;
     request.BatchErrors = mode & OCI_BATCH_ERRORS;
 
@@ -298,6 +301,7 @@ int32_t TNetStatement::FetchRows(uint32_t rows) {
   }
   for (auto& define : FDefines)
     if (define) define->Begin(FConnection);
+  FCursor.ReadAhead = FPrefetch == 0 ? FReadAhead : 0;
   const uint32_t fetched = FConnection->Fetch(FCursor, rows);
   FRowsFetched += fetched;
   for (auto& define : FDefines)
@@ -367,6 +371,7 @@ int32_t TNetStatement::AttrSet(const void* value, uint32_t, uint32_t attribute, 
       FPrefetch = Marshal::Read<uint32_t>(value);
       break;
     case OCI_ATTR_PREFETCH_MEMORY:
+      FReadAhead = Marshal::Read<uint32_t>(value);
       break;
     default:
       return OCI_INVALID_HANDLE;

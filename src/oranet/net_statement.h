@@ -65,7 +65,8 @@ class TNetStatement : public TNetHandle {
   std::vector<std::unique_ptr<TNetStatement>> FImplicitResults;
   size_t FNextResult = 0;
   uint64_t FRowsFetched = 0;
-  uint32_t FPrefetch = 1;
+  uint32_t FPrefetch = 1;   // rows; 0: as many as FReadAhead holds
+  uint32_t FReadAhead = 0;  // bytes
   bool FExecuted = false;
   bool FAdopted = false;  // the cursor came from the server, without a text
 };

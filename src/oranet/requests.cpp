@@ -29,6 +29,9 @@ void WriteDefine(TMessageWriter& writer, const TColumn& column) {
   constexpr uint8_t kDefine = 3;
   constexpr uint32_t kRoomyText = 16000, kText = 0x10, kLobWithRow = 0x2000000;
   TValueDescription define{.Type = column.Type, .Flags = kDefine, .Size = column.Size, .Form = column.Form};
+  constexpr uint8_t kDatabase = 1;
+  if (column.Type == otVarchar || column.Type == otChar || column.Type == otClob)
+    define.Form = std::max(column.Form, kDatabase);  // a column that is only null has none
   switch (column.Type) {
     case otVarchar:
     case otChar:

@@ -30,8 +30,29 @@ static bool IsPlain(const TColumn& column) {
   return column.Size != 0;
 }
 
+static uint64_t LongestValue(const TColumn& column) {
+  constexpr uint64_t kLob = 2 * kLobCharsWithRow + 200, kAnyLength = 16 << 20;
+  switch (column.Type) {
+    case otClob:
+    case otBlob:
+    case otBFile:
+    case otCFile:
+      return kLob;
+    case otLong:
+    case otLongRaw:
+    case otOpaque:
+    case otObject:
+    case otRef:
+    case otCursor:
+      return kAnyLength;
+  }
+  return column.Size + 3;
+}
+
 void TRowSet::SetColumns(const std::vector<TColumn>& columns) {
   FColumns = columns;
+  FLongestRow = 1;
+  for (const TColumn& column : columns) FLongestRow += LongestValue(column);
   FPlainRun.assign(columns.size(), 0);
   for (size_t i = columns.size(), run = 0; i-- > 0;) {
     run = IsPlain(columns[i]) ? run + 1 : 0;
@@ -172,6 +193,15 @@ void TRowSet::ShiftColumn(size_t column) {
     EncodeDatePart(value, year, month, day);
     EncodeTimePart(value, hour, minute, second, 0);
   }
+}
+
+uint32_t TRowSet::NextRows(uint32_t bytes) const {
+  if (FRows == 0) return 0;
+  // The rows to come may be longer than those that have: even then the answer stays bearable.
+  constexpr uint64_t kMostRows = 65535, kLongestAnswer = 16 << 20;
+  const uint64_t fit = uint64_t{bytes} * FRows / std::max<uint64_t>(FAnswer.Size(), 1);
+  return static_cast<uint32_t>(
+      std::min({uint64_t{FRows} * 4, std::max<uint64_t>(fit, 1), kLongestAnswer / FLongestRow, kMostRows}));
 }
 
 void TRowSet::Deliver(uint32_t firstRow, uint32_t rows) {

@@ -22,6 +22,9 @@ class TRowSet {
   // Moves values WITH LOCAL TIME ZONE, those that have come too.
   void ShiftLocalTimes(int minutes);
 
+  // Rows for the next answer: four times as many as the last one had, while they fit into so many bytes.
+  uint32_t NextRows(uint32_t bytes) const;
+
   uint32_t Available() const { return FRows - FNext; }
   void Deliver(uint32_t firstRow, uint32_t rows);  // rows <= Available()
 
@@ -37,6 +40,7 @@ class TRowSet {
   TWireObjects FObjects;
   std::vector<TWireSlice> FCells;  // row by row; the first row is the carried one; grows ahead of the rows
   std::vector<uint8_t> FBits;
+  uint64_t FLongestRow = 0;  // in bytes, as the columns allow it
   size_t FCarriedLobs = 0, FCarriedRowids = 0;
   uint32_t FRows = 0, FNext = 0;
   int FLocalShift = 0;  // minutes

@@ -638,7 +638,7 @@ uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
       } else if (cursor.AtEnd) {
         break;
       } else {
-        FImpl->FetchCall(cursor, rows - done);
+        FImpl->FetchCall(cursor, std::max(rows - done, set.NextRows(cursor.ReadAhead)));
       }
     }
     return done;

@@ -11,6 +11,8 @@ namespace tervak {
 
 class TCRRecordSet;
 
+constexpr int kDefaultFetchRows = 25;  // of who sets none
+
 using TFieldDescArray = std::vector<TFieldDesc*>;
 struct TKeyAndDataFields {
   TFieldDescArray KeyFieldDescs, DataFieldDescs;
@@ -270,7 +272,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
   Own<TCRCommand> FCommand;
   TCRTablesInfo FTablesInfo;
-  int FFetchRows = 25;  // 1 to 65535, the items of a block
+  int FFetchRows = kDefaultFetchRows;  // 1 to 65535, the items of a block
   bool FUniDirectional = false, FFetchAll = false;
   bool FLongStrings = true, FFlatBuffers = true;
   bool FReadOnly = false, FFullRefresh = false, FSetFieldsReadOnly = false, FInsertAllSetFields = false;

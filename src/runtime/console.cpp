@@ -73,6 +73,16 @@ void TConsole::WriteLine(StringView text) {
   Write(u"\r\n");
 }
 
+void TConsole::WriteLine(AnsiView utf8) {
+  if (SystemCodePage() != 65001) return WriteLine(FromUtf8(utf8));
+  if (std::exchange(FPendingCR, false) && !utf8.starts_with('\n')) Emit("\r");
+  FText.clear();
+  for (size_t end; (end = utf8.find("\r\n")) != utf8.npos; utf8.remove_prefix(end + 1))
+    FText += utf8.substr(0, end);
+  FText += utf8;
+  Emit(FText += '\n');
+}
+
 void TConsole::WriteRaw(AnsiView bytes) {
   if (std::exchange(FPendingCR, false)) Emit("\r");
   Emit(bytes);

@@ -22,6 +22,7 @@ class TConsole {
   // Buffered; a read, a line end on a terminal and the end of the program flush.
   void Write(StringView text);
   void WriteLine(StringView text = {});
+  void WriteLine(AnsiView utf8);
   void WriteRaw(AnsiView bytes);  // unchanged: unloaded data
   void Flush();                   // raises when output is lost, and from then on always
   bool IsTerminal() const;        // standard output is a terminal

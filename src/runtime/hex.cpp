@@ -9,11 +9,12 @@ namespace {
 template <class Text>
 void Append(Text& into, std::span<const uint8_t> bytes) {
   constexpr char digits[] = "0123456789ABCDEF";
-  size_t at = into.size();
-  into.resize(at + 2 * bytes.size());
+  const size_t start = into.size();
+  into.resize(start + 2 * bytes.size());
+  auto* at = into.data() + start;
   for (const uint8_t byte : bytes) {
-    into[at++] = digits[byte >> 4];
-    into[at++] = digits[byte & 15];
+    *at++ = digits[byte >> 4];
+    *at++ = digits[byte & 15];
   }
 }
 

@@ -234,6 +234,28 @@ void AppendUtf8(AnsiString& into, StringView text) {
   }
 }
 
+void AppendCleanUtf8(AnsiString& into, AnsiView text) {
+  const char *p = text.data(), *copied = p, *const end = p + text.size();
+  while ((p += AsciiRun(p, end)) < end) {
+    const auto* next = reinterpret_cast<const unsigned char*>(p);
+    const bool malformed = NextUtf8(next, reinterpret_cast<const unsigned char*>(end)) == kReplacement;
+    if (malformed) into.append(copied, static_cast<size_t>(p - copied)) += "\xEF\xBF\xBD";
+    p = reinterpret_cast<const char*>(next);
+    if (malformed) copied = p;
+  }
+  into.append(copied, static_cast<size_t>(end - copied));
+}
+
+size_t Utf16Length(AnsiView text) {
+  size_t length = AsciiLength(text);
+  for (const char c : text.substr(length)) {
+    const auto byte = static_cast<unsigned char>(c);
+    length += (byte & 0xC0) != 0x80;
+    length += byte >= 0xF0;
+  }
+  return length;
+}
+
 size_t AsciiLength(AnsiView text) { return AsciiRun(text.data(), text.data() + text.size()); }
 
 String FromUtf8(AnsiView text) {

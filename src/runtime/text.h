@@ -11,9 +11,11 @@ namespace tervak {
 // --- UTF-8 and UTF-16. Malformed input becomes U+FFFD; nothing raises.
 String FromUtf8(AnsiView text);
 AnsiString ToUtf8(StringView text);
-void AppendUtf8(AnsiString& into, StringView text);  // both have a fast path for ASCII and allocate
-void AppendFromUtf8(String& into, AnsiView text);    // nothing while `into` has the capacity
-size_t AsciiLength(AnsiView text);                   // bytes before the first that is not ASCII
+void AppendUtf8(AnsiString& into, StringView text);     // both have a fast path for ASCII and allocate
+void AppendFromUtf8(String& into, AnsiView text);       // nothing while `into` has the capacity
+void AppendCleanUtf8(AnsiString& into, AnsiView text);  // UTF-8 from outside
+size_t Utf16Length(AnsiView text);                      // of well-formed UTF-8
+size_t AsciiLength(AnsiView text);                      // bytes before the first that is not ASCII
 
 // --- The system's 8-bit code page: UTF-8 (65001) unless a test sets another one.
 int SystemCodePage();

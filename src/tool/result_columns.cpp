@@ -27,7 +27,17 @@ int LeastWidth(TFieldType type) {
 
 }  // namespace
 
-TResultColumn::TResultColumn(TField& field, const TCRFieldDesc* desc) : FField(&field), FSize(field.Size()) {
+static const TOCIFieldDesc* ColumnOf(TUniQuery& query, const TField& field) {
+  return static_cast<const TOCIFieldDesc*>(query.GetFieldDesc(field));
+}
+
+TResultColumn::TResultColumn(TUniQuery& query, TField& field)
+    : FField(&field),
+      FQuery(&query),
+      FRecordText(static_cast<TOCIRecordSet&>(*query.RecordSet()), ColumnOf(query, field)),
+      FSize(field.Size()) {
+  AppendUtf8(FUtf8Name, field.FieldName());
+  const TOCIFieldDesc* const desc = ColumnOf(query, field);
   const int dbType = desc ? desc->DBType : 0;
   const TFieldType type = field.DataType();
   FForm = dbType == odNumber        ? TForm::Number
@@ -77,6 +87,24 @@ void TResultColumn::ReadText(String& into) {
   }
 }
 
+void TResultColumn::AppendText(AnsiString& into) {
+  const size_t start = into.size();
+  const bool isText = FForm == TForm::AsItIs || FForm == TForm::Number;
+  switch (isText ? FRecordText.Append(FQuery->GetActiveRecBuf(), into) : TRecordText::AskField) {
+    case TRecordText::Null:
+      return;
+    case TRecordText::Appended:
+      if (FForm == TForm::Number) {
+        const size_t digits = start + (into.size() > start && into[start] == '-');
+        if (into.size() > digits && into[digits] == '.') into.insert(digits, 1, '0');
+      }
+      return;
+    case TRecordText::AskField:
+      ReadText(FWide);
+      AppendUtf8(into, FWide);
+  }
+}
+
 void TResultColumn::ReadPieces(const std::function<void(StringView)>& take) {
   if (FField->IsNull()) return;
   auto& dataSet = static_cast<TUniQuery&>(*FField->DataSet());
@@ -99,8 +127,7 @@ void FetchExactValues(TUniQuery& query) {
 
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {
   std::vector<TResultColumn> columns;
-  for (TField* field : query.Fields())
-    columns.emplace_back(*field, static_cast<const TCRFieldDesc*>(query.GetFieldDesc(*field)));
+  for (TField* field : query.Fields()) columns.emplace_back(query, *field);
   return columns;
 }
 

@@ -3,21 +3,24 @@
 
 #include <functional>
 
+#include "oracle/record_text.h"
 #include "universal/dataset.h"
 
 namespace tervak {
 
 class TResultColumn {
  public:
-  explicit TResultColumn(TField& field, const TCRFieldDesc* desc);
+  TResultColumn(TUniQuery& query, TField& field);
 
   const String& Name() const { return FField->FieldName(); }
+  const AnsiString& Utf8Name() const { return FUtf8Name; }
   bool IsBlob() const { return FField->IsBlob(); }
   bool IsClob() const;
   bool IsText() const { return FText; }  // a column of characters
   int Size() const { return FSize; }     // characters of a text, else 0
   int Width() const { return FWidth; }   // least width of a value; 0 = that of the name
   void ReadText(String& into);           // "" for a null
+  void AppendText(AnsiString& into);     // the same in UTF-8, made for many rows
   // The text of a large value in pieces that end between characters; it is not kept.
   void ReadPieces(const std::function<void(StringView)>& take);
 
@@ -25,9 +28,13 @@ class TResultColumn {
   enum class TForm : uint8_t { AsItIs, Lob, Number, Single, Double };
 
   TField* FField;
+  TUniQuery* FQuery;
+  TRecordText FRecordText;
   TForm FForm;
   bool FText;
   int FSize, FWidth;
+  AnsiString FUtf8Name;
+  String FWide;  // of a value that only its field can read
 };
 
 // Gives up a large value that is dealt with: its row stays until the next ones are fetched.

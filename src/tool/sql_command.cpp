@@ -41,9 +41,9 @@ String Feedback(const String& lower, int rowsAffected) {
   return {};
 }
 
-void AppendPadded(String& line, StringView text, size_t width, size_t gap = 2) {
-  line += text;
-  line.append(std::max(width, text.size()) - text.size() + gap, u' ');
+// Rows are printed as UTF-8 from the start. Widths count UTF-16 units.
+void Pad(AnsiString& line, size_t length, size_t width) {
+  line.append(std::max(width, length) - length + 2, ' ');
 }
 
 enum class THeader { Every10Rows, Once, Never };
@@ -54,11 +54,13 @@ class TRowPrinter {
       : FQuery(query), FHeader(header), FColumns(GetResultColumns(query)) {
     for (TResultColumn& column : FColumns) {
       const size_t width = CellWidth(column);
-      AppendPadded(FNames, column.Name(), width);
-      FDashes.append(std::max(width, column.Name().size()), u'-').append(2, u' ');
+      const size_t length = column.Name().size();
+      FNames += column.Utf8Name();
+      Pad(FNames, length, width);
+      FDashes.append(std::max(width, length), '-').append(2, ' ');
     }
     FConsoleWidth = TConsole::Get().Width() - 10;
-    FWrapped = header == THeader::Every10Rows && static_cast<int>(FNames.size()) > FConsoleWidth;
+    FWrapped = header == THeader::Every10Rows && static_cast<int>(FDashes.size()) > FConsoleWidth;
   }
 
   int Print() {
@@ -72,8 +74,8 @@ class TRowPrinter {
       if (FHeader == THeader::Every10Rows && rows % 10 == 0) PrintHeader();
       FLine.clear();
       for (TResultColumn& column : FColumns) {
-        ReadCell(column);
-        AppendPadded(FLine, FCell, CellWidth(column));
+        const size_t length = AppendCell(column, FLine);
+        Pad(FLine, length, CellWidth(column));
       }
       TConsole::Get().WriteLine(FLine);
     }
@@ -92,36 +94,47 @@ class TRowPrinter {
     console.WriteLine(FDashes);
   }
 
-  void ReadCell(TResultColumn& column) {
+  // Returns the length in UTF-16 units.
+  static size_t AppendCell(TResultColumn& column, AnsiString& line) {
+    const size_t start = line.size();
     if (column.IsBlob())
-      FCell = u"[BLOB]";
+      line += "[BLOB]";
     else
-      column.ReadText(FCell);
+      column.AppendText(line);
+    return Utf16Length(AnsiView(line).substr(start));
   }
 
   // Blocks of names, dashes and values, each as wide as the console allows; five empty lines end the row.
   void PrintWrappedRow() {
-    String names, dashes, values;
     FLine.clear();
+    size_t lineWidth = 0;
+    const auto endBlock = [&] {
+      ((FLine += FBlockNames) += "\n") += FBlockDashes;
+      ((FLine += "\n") += FBlockValues) += "\n\n";
+      FBlockNames.clear(), FBlockDashes.clear(), FBlockValues.clear();
+      lineWidth = 0;
+    };
     for (TResultColumn& column : FColumns) {
-      ReadCell(column);
-      const size_t width = std::max(column.Name().size(), FCell.size());
-      if (FConsoleWidth < static_cast<int>(names.size() + width)) {
-        FLine += names + u"\r\n" + dashes + u"\r\n" + values + u"\r\n\r\n";
-        names.clear(), dashes.clear(), values.clear();
-      }
-      AppendPadded(names, column.Name(), width);
-      dashes.append(width, u'-').append(2, u' ');
-      AppendPadded(values, FCell, width);
+      FCell.clear();
+      const size_t length = AppendCell(column, FCell), nameLength = column.Name().size();
+      const size_t width = std::max(nameLength, length);
+      if (FConsoleWidth < static_cast<int>(lineWidth + width)) endBlock();
+      FBlockNames += column.Utf8Name();
+      Pad(FBlockNames, nameLength, width);
+      FBlockDashes.append(width, '-').append(2, ' ');
+      FBlockValues += FCell;
+      Pad(FBlockValues, length, width);
+      lineWidth += width + 2;
     }
-    FLine += names + u"\r\n" + dashes + u"\r\n" + values + u"\r\n\r\n\r\n\r\n\r\n";
-    TConsole::Get().WriteLine(FLine);
+    endBlock();
+    TConsole::Get().WriteLine(FLine += "\n\n\n");
   }
 
   TUniQuery& FQuery;
   THeader FHeader;
   std::vector<TResultColumn> FColumns;
-  String FNames, FDashes, FLine, FCell;
+  AnsiString FNames, FDashes, FLine, FCell;
+  AnsiString FBlockNames, FBlockDashes, FBlockValues;
   int FConsoleWidth;
   bool FWrapped;
 };
@@ -183,18 +196,17 @@ void TVResultCmd::Execute(const String& text) {
   for (TResultColumn& column : columns) width = std::max(width, column.Name().size());
   const String stars(30, u'*');
   int rows = 0;
-  String line, value;
+  AnsiString line;
   for (; !query.Eof(); query.Next()) {
     console.WriteLine(stars + Format(u" %d. row ", ++rows) + stars);
     for (TResultColumn& column : columns) {
+      line.assign(width - column.Name().size(), ' ');
+      line += column.Utf8Name();
+      line += ": ";
       if (column.IsBlob())
-        value = u"[BLOB]";
+        line += "[BLOB]";
       else
-        column.ReadText(value);
-      line.assign(width - column.Name().size(), u' ');
-      line += column.Name();
-      line += u": ";
-      line += value;
+        column.AppendText(line);
       console.WriteLine(line);
     }
   }

@@ -33,11 +33,14 @@ class TUnloadTarget {
     if (unicode) FBuffer = "\xFF\xFE";
   }
 
-  void Write(StringView text) {
-    if (FFile && FUnicode)
-      FBuffer.append(reinterpret_cast<const char*>(text.data()), text.size() * 2);
-    else
-      AppendUtf8(FBuffer, text);
+  void Write(AnsiView text) {
+    if (FFile && FUnicode) {
+      FWide.clear();
+      AppendFromUtf8(FWide, text);
+      FBuffer.append(reinterpret_cast<const char*>(FWide.data()), FWide.size() * 2);
+    } else {
+      FBuffer += text;
+    }
     if (FBuffer.size() >= kBlock || (!FFile && TConsole::Get().IsTerminal())) Flush();
   }
 
@@ -54,6 +57,7 @@ class TUnloadTarget {
  private:
   std::unique_ptr<TFileStream> FFile;
   AnsiString FBuffer;
+  String FWide;
   bool FUnicode;
 };
 
@@ -61,12 +65,12 @@ class TSqlUnloader {
  public:
   TSqlUnloader(TCommand& command, const TTaskParams& params) : FCommand(command) {
     const String delimiter = params.Value(u"delimiter");
-    FDelimiter = delimiter.empty() ? u"," : DelimiterText(delimiter);
-    FQuote = QuoteText(params.Value(u"quote"));
-    FRecordDelimiter = params.Value(u"recorddelimiter");
-    const String lower = AnsiLowerCase(FRecordDelimiter);
-    if (lower.empty() || lower == u"crlf") FRecordDelimiter = u"\r\n";
-    if (lower == u"cr") FRecordDelimiter = u"\r";
+    FDelimiter = delimiter.empty() ? "," : ToUtf8(DelimiterText(delimiter));
+    FQuote = ToUtf8(QuoteText(params.Value(u"quote")));
+    const String recordDelimiter = params.Value(u"recorddelimiter"), lower = AnsiLowerCase(recordDelimiter);
+    FRecordDelimiter = lower.empty() || lower == u"crlf" ? "\r\n"
+                       : lower == u"cr"                  ? "\r"
+                                                         : ToUtf8(recordDelimiter);
     FQuoteStringOnly = params.Yes(u"quotestringonly");
     FHeader = params.Yes(u"header");
     FExportClob = params.Yes(u"exportclob");
@@ -110,16 +114,26 @@ class TSqlUnloader {
   String BuildSelectSql(const TTableName& table);
   int64_t GetRecordCount(const String& sql);
   int64_t WriteRows(const String& sql, const String& dataFile);
-  void AppendText(StringView text);  // quotes in it doubled
-  void AppendQuoted(StringView text);
+  enum class TKind { Omitted, Plain, Quoted, Large };
+  template <class F>
+  void AppendCell(TKind kind, F&& appendText) {
+    if (kind == TKind::Plain) return appendText();
+    FRow += FQuote;
+    const size_t start = FRow.size();
+    appendText();
+    DoubleQuotes(start);
+    FRow += FQuote;
+  }
+  void DoubleQuotes(size_t start);  // in the row, from there on
   void AppendLarge(TResultColumn& column, TUnloadTarget& target);
 
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
-  String FDelimiter, FQuote, FRecordDelimiter, FDateFormat, FTimestampFormat;
+  AnsiString FDelimiter, FQuote, FRecordDelimiter;  // what is written is UTF-8 from the start
+  String FDateFormat, FTimestampFormat;
   bool FQuoteStringOnly, FHeader, FExportClob, FUnicode;
   int FBuffer;
-  String FRow;
+  AnsiString FRow, FText;
 };
 
 String TSqlUnloader::BuildSelectSql(const TTableName& table) {
@@ -143,25 +157,23 @@ int64_t TSqlUnloader::GetRecordCount(const String& sql) {
   return count;
 }
 
-void TSqlUnloader::AppendText(StringView text) {
-  size_t start = 0;
-  if (!FQuote.empty())
-    for (size_t i; (i = text.find(FQuote, start)) != StringView::npos; start = i + FQuote.size())
-      FRow.append(text, start, i + FQuote.size() - start) += FQuote;
-  FRow.append(text, start);
-}
-
-void TSqlUnloader::AppendQuoted(StringView text) {
-  FRow += FQuote;
-  AppendText(text);
-  FRow += FQuote;
+void TSqlUnloader::DoubleQuotes(size_t start) {
+  if (FQuote.empty() || FRow.find(FQuote, start) == AnsiString::npos) return;
+  FText.assign(FRow, start);
+  FRow.resize(start);
+  size_t done = 0;
+  for (size_t i; (i = FText.find(FQuote, done)) != AnsiString::npos; done = i + FQuote.size())
+    FRow.append(FText, done, i + FQuote.size() - done) += FQuote;
+  FRow.append(FText, done);
 }
 
 // Writes the row so far and the value as it comes.
 void TSqlUnloader::AppendLarge(TResultColumn& column, TUnloadTarget& target) {
   FRow += FQuote;
   column.ReadPieces([&](StringView piece) {
-    AppendText(piece);
+    const size_t start = FRow.size();
+    AppendUtf8(FRow, piece);
+    DoubleQuotes(start);
     target.Write(FRow);
     FRow.clear();
   });
@@ -177,13 +189,12 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   FetchExactValues(query);
   query.Execute();
 
-  enum class TKind { Omitted, Plain, Quoted, Large };
   std::vector<std::pair<TResultColumn, TKind>> columns;
   for (TResultColumn& column : GetResultColumns(query)) {
     TKind kind = FQuote.empty() || (FQuoteStringOnly && !column.IsText()) ? TKind::Plain : TKind::Quoted;
     if (column.IsBlob()) kind = column.IsClob() && FExportClob ? TKind::Large : TKind::Omitted;
     // A quote of several characters could lie across two pieces.
-    if (kind == TKind::Large && FQuote.size() > 1) kind = TKind::Quoted;
+    if (kind == TKind::Large && Utf16Length(FQuote) > 1) kind = TKind::Quoted;
     columns.emplace_back(column, kind);
   }
 
@@ -192,12 +203,11 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
     FRow.clear();
     for (auto& [column, kind] : columns) {
       if (&column != &columns.front().first) FRow += FDelimiter;
-      AppendQuoted(column.Name());
+      AppendCell(TKind::Quoted, [&, &column = column] { FRow += column.Utf8Name(); });
     }
     target.Write(FRow += FRecordDelimiter);
   }
   int64_t done = 0;
-  String value;
   for (; !query.Eof(); ++done) {
     FRow.clear();
     if (done > 0) FRow = FRecordDelimiter;
@@ -205,11 +215,7 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
       if (&column != &columns.front().first) FRow += FDelimiter;
       if (kind == TKind::Large) AppendLarge(column, target);
       if (kind != TKind::Plain && kind != TKind::Quoted) continue;
-      column.ReadText(value);
-      if (kind == TKind::Quoted)
-        AppendQuoted(value);
-      else
-        FRow += value;
+      AppendCell(kind, [&, &column = column] { column.AppendText(FRow); });
     }
     target.Write(FRow);
     progress.Step(done);

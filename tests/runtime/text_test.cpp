@@ -15,6 +15,7 @@ TEST(Text, Utf8ThereAndBack) {
   EXPECT_EQ(FromUtf8(ToUtf8(text)), text);
   EXPECT_EQ(AnsiLength(text), ToUtf8(text).size());
   EXPECT_EQ(ToUtf8(u"\u00e4\u20ac\U0001F600"), "\xC3\xA4\xE2\x82\xAC\xF0\x9F\x98\x80");
+  EXPECT_EQ(Utf16Length(ToUtf8(u"ab\u00e4\u20ac\U0001F600")), 6u);
   String appended = u"x";
   AppendFromUtf8(appended, "\xC3\xA4");
   EXPECT_EQ(appended, u"x\u00e4");
@@ -28,7 +29,12 @@ TEST(Text, MalformedInputBecomesTheReplacementCharacter) {
       {"\xC0\x80", u"\uFFFD\uFFFD"},
       {"\xED\xA0\x80", u"\uFFFD\uFFFD\uFFFD"},
   };
-  for (const auto& [bytes, text] : cases) EXPECT_EQ(ToUtf8(FromUtf8(bytes)), ToUtf8(text));
+  for (const auto& [bytes, text] : cases) {
+    EXPECT_EQ(ToUtf8(FromUtf8(bytes)), ToUtf8(text));
+    AnsiString clean = "x";
+    AppendCleanUtf8(clean, bytes);
+    EXPECT_EQ(clean, "x" + ToUtf8(text));
+  }
   EXPECT_EQ(ToUtf8(String(1, 0xD800) + u"z"), "\xEF\xBF\xBDz");
 }
 

@@ -412,6 +412,7 @@ void Session::Run() {
         int function = FWire.Byte();
         FSequence = ReadSequence();
         FCurrentCursor = FCurrentKind = 0;
+        ++FDatabase->FCalls;
         if (FFaults.delayMs) FWire.Sleep(FFaults.delayMs);
         Call(function);
         if (function == fLogOff) {

@@ -38,6 +38,7 @@ class Database {
   const StandInServer::Options FOptions;
   std::recursive_mutex FDdl;  // one DDL statement at a time
   std::atomic<int> FNextId{70000};
+  std::atomic<int64_t> FCalls{0};  // of all sessions
   Events FEvents;
   std::mutex FUsersLock;
   std::map<std::string, std::string> FUsers;

@@ -176,6 +176,8 @@ std::vector<std::string> StandInServer::TakeStatements() {
   return std::exchange(FState->statements, {});
 }
 
+int64_t StandInServer::Calls() const { return FState->database->FCalls; }
+
 int StandInServer::Sessions() const {
   std::lock_guard guard(FState->lock);
   int n = 0;

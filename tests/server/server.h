@@ -77,6 +77,8 @@ class StandInServer {
   void Execute(const std::string& sql, const std::string& user = "SCOTT");
   // The texts of all statements executed so far, in order, and forgets them.
   std::vector<std::string> TakeStatements();
+  // Calls answered so far, those of all sessions.
+  int64_t Calls() const;
   // Number of sessions that are connected now.
   int Sessions() const;
   // Cuts every connection, as when a server dies. New ones are accepted.

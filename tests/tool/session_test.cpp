@@ -110,6 +110,15 @@ TEST_F(SessionTest, TimeStampsKeepTheirDigitsAndZone) {
               HasSubstr("\n2024-01-02 00:00:00.000000000,2024-01-02 03:04:05.123456789 -02:30,Unload"));
 }
 
+TEST_F(SessionTest, DatesAndTextsAsTheirFieldsReadThem) {
+  Run(
+      {"unload query=\"select date '2024-02-29' a, cast('é' as char(3)) b, -.5 c, 'it''s' d, cast(null as "
+       "date) e, "
+       "to_date('0001-12-31 00:00:01', 'YYYY-MM-DD HH24:MI:SS') f from dual\" quote=' "
+       "quotestringonly=y;"});
+  EXPECT_THAT(Written, HasSubstr("\n2024-02-29,'é',-0.5,'it''s',,0001-12-31 00:00:01Unload"));
+}
+
 TEST_F(SessionTest, AServerThatGoesAwayInMidFetch) {
   StandInServer::Faults faults;
   faults.cutAfterRows = 30;
@@ -171,6 +180,26 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       {"unload query=\"select ename, sal from emp where deptno=10\" quote=' quotestringonly=y "
        "recorddelimiter=cr;"});
   EXPECT_THAT(Written, HasSubstr("'CLARK',2450\r'KING',5000\r'MILLER',1300Unload succeeded. 3 records."));
+}
+
+TEST_F(SessionTest, RowsTravelInLargeBlocksAndClobsWithThem) {
+  Server.Execute("create table c (id number, body clob, words varchar2(20))");
+  Server.Execute("insert into c select rownum, 'é text of row ' || rownum, 'w' from emp a, emp b, emp c");
+  const auto calls = [&](const AnsiString& line) {
+    const int64_t before = Server.Calls();
+    Run({line});
+    return Server.Calls() - before;
+  };
+  EXPECT_LT(calls("unload table=c exportclob=y datafile=" + File("c") + ";"), 25);
+  EXPECT_THAT(Written, HasSubstr("2744 records"));
+  EXPECT_THAT(Read("c"), HasSubstr("\r\n2744,é text of row 2744,w"));
+  EXPECT_LT(calls("select * from c/1h;"), 15);
+  EXPECT_THAT(Written, HasSubstr("2744 rows selected"));
+  EXPECT_GT(calls("unload table=c buffer=100 datafile=" + File("c") + ";"), 27);  // as it is told
+
+  Server.Execute("insert into c values (0, rpad('x', 3000, 'é') || rpad('y', 3000, 'z'), 'long')");
+  Run({"unload query=\"select * from c where id = 0\" exportclob=y datafile=" + File("c") + ";"});
+  EXPECT_EQ(FromUtf8(Read("c")).size(), 6000 + 7u);
 }
 
 TEST_F(SessionTest, NamesThatNeedQuotesUnloadAndLoad) {
