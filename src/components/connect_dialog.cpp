@@ -10,6 +10,7 @@
 #include "components/connection.h"
 #include "crypto/random.h"
 #include "provider/encryptor.h"
+#include "recordstore/application_hooks.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {
@@ -72,7 +73,7 @@ std::vector<const TConnectDialogOption*> TCustomConnectDialog::SortedOptions() c
 }
 
 // --- The store: lines "Server=", "Username=" and "Password=" of the last login, and "Server 1=",
-// "Server 2="...
+// "Server 2="... An application with a name has logins of its own, "NAME\Server=", and the servers in common.
 
 namespace {
 
@@ -113,8 +114,11 @@ class TLoginStore : public TStrings {
     if (FFile.empty()) return;
     Quietly([&] { WriteOwnFile(FFile, [&](const path& file) { SaveToFile(file.u16string()); }); });
   }
+  // Of the last login.
+  String Login(const String& name) const { return Value(FOwner + name); }
+  void SetLogin(const String& name, const String& value) { SetValue(FOwner + name, value); }
   String Password() const {
-    String password = Value(u"Password");
+    String password = Login(u"Password");
     if (password.empty()) return {};
     const String plain = TCustomDAConnection::DecodePassword(password);  // the form without a key
     if (SameText(TCustomDAConnection::EncodePassword(plain), password)) return plain;
@@ -122,17 +126,17 @@ class TLoginStore : public TStrings {
     Quietly([&] {
       Made<TCREncryptor> encryptor;
       encryptor.SetKey(Key(false));
-      if (const auto value = encryptor.DecryptValue(Value(u"Password"))) password = value->ToString();
+      if (const auto value = encryptor.DecryptValue(Login(u"Password"))) password = value->ToString();
     });
     return password;
   }
   void SetPassword(const String& password) {
-    SetValue(u"Password", {});
+    SetLogin(u"Password", {});
     if (password.empty() || FFile.empty()) return;
     Quietly([&] {
       Made<TCREncryptor> encryptor;
       encryptor.SetKey(Key(true));
-      SetValue(u"Password", encryptor.EncryptValue(password).ToString());
+      SetLogin(u"Password", encryptor.EncryptValue(password).ToString());
     });
   }
   std::vector<String> Servers() const {
@@ -163,13 +167,14 @@ class TLoginStore : public TStrings {
     return key;
   }
   path FFile;
+  const String FOwner = GetAppName().empty() ? String() : GetAppName() + u"\\";
 };
 
 }  // namespace
 
 void TCustomConnectDialog::Restore() {
   const TLoginStore store;
-  const String server = store.Value(u"Server"), username = store.Value(u"Username");
+  const String server = store.Login(u"Server"), username = store.Login(u"Username");
   if (ServerLabel.Visible && !server.empty()) FConnection->SetServer(server);
   if (UsernameLabel.Visible && !username.empty()) FConnection->SetUsername(username);
   if (!SavePassword) return FConnection->SetPassword({});
@@ -180,8 +185,8 @@ void TCustomConnectDialog::Restore() {
 void TCustomConnectDialog::Save() const {
   TLoginStore store;
   const String& server = FConnection->Server();
-  store.SetValue(u"Server", ServerLabel.Visible ? server : String());
-  store.SetValue(u"Username", UsernameLabel.Visible ? FConnection->Username() : String());
+  store.SetLogin(u"Server", ServerLabel.Visible ? server : String());
+  store.SetLogin(u"Username", UsernameLabel.Visible ? FConnection->Username() : String());
   store.SetPassword(SavePassword && PasswordLabel.Visible ? FConnection->Password() : String());
   if (!server.empty()) {
     std::vector<String> servers = store.Servers();

@@ -164,7 +164,7 @@ class TCustomDAConnection : public TComponent {
    private:
     TCustomDAConnection* FConnection;  // null: nothing was noted
   };
-  bool CanReconnect() const;           // no transaction would be lost
+  bool CanReconnect() const;           // no transaction or uncommitted work would be lost
   void PrepareRepetition(int number);  // of an operation; the first is 0
 
  protected:

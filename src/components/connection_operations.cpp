@@ -177,29 +177,35 @@ void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dat
       if (used.Transaction->Active())
         (used.Transaction->*(used.Started || !IsMultipleTransactionsSupported() ? wholly : retaining))();
   };
-  RunWithFailOver(this, clConnectionApply, CanReconnect(), false, [&] {
-    try {
-      for (TUsed& used : transactions) {
-        if (used.Transaction->Active()) continue;
-        used.Transaction->StartTransaction();
-        used.Started = true;
+  const auto restore = [&] {
+    for (TCustomDADataSet* dataSet : cached)
+      if (dataSet->Active()) dataSet->RecordSet()->RestoreUpdates();
+  };
+  try {
+    RunWithFailOver(this, clConnectionApply, CanReconnect(), false, [&] {
+      try {
+        for (TUsed& used : transactions) {
+          if (used.Transaction->Active()) continue;
+          used.Transaction->StartTransaction();
+          used.Started = true;
+        }
+        for (TCustomDADataSet* dataSet : cached) {
+          const Finally autoCommit([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
+          dataSet->SetAutoCommit(false);
+          dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
+        }
+      } catch (const EFailOver&) {
+        restore();
+        throw;
       }
-      for (TCustomDADataSet* dataSet : cached) {
-        const Finally restore([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
-        dataSet->SetAutoCommit(false);
-        dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
-      }
-      if (FAutoCommit) end(&TDATransaction::Commit, &TDATransaction::CommitRetaining);
-    } catch (const EFailOver&) {
-      for (TCustomDADataSet* dataSet : cached) dataSet->RecordSet()->RestoreUpdates();
-      throw;
-    } catch (...) {
-      Quietly([&] { end(&TDATransaction::Rollback, &TDATransaction::RollbackRetaining); });
-      for (TCustomDADataSet* dataSet : cached)
-        if (dataSet->Active()) dataSet->RecordSet()->RestoreUpdates();
-      throw;
-    }
-  });
+    });
+    // This is never repeated: a commit that brought no answer may have happened.
+    if (FAutoCommit) end(&TDATransaction::Commit, &TDATransaction::CommitRetaining);
+  } catch (...) {
+    Quietly([&] { end(&TDATransaction::Rollback, &TDATransaction::RollbackRetaining); });
+    restore();
+    throw;
+  }
   for (TCustomDADataSet* dataSet : cached) dataSet->CommitUpdates();
 }
 

@@ -105,26 +105,33 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
   if (!connection) DatabaseError(u"Connection is not defined");
   TDATransaction& transaction = *GetUsedUpdateTransaction();
   const bool severalTransactions = connection->IsMultipleTransactionsSupported();
-  const bool allowFailOver = connection->CanReconnect() && (!FAutoCommit || severalTransactions);
+  const bool autoCommit = FAutoCommit;
+  const bool allowFailOver =
+      connection->Options.LocalFailover && connection->CanReconnect() && (!autoCommit || severalTransactions);
+  if (allowFailOver && CachedUpdates())
+    FIRecordSet->SettleApplied();  // so that only what is lost is repeated
+  bool started = false;
   RunWithFailOver(connection, clApply, allowFailOver, true, [&] {
-    const bool autoCommit = FAutoCommit;
-    bool started = false;
-    {
-      const Finally restore([&] { SetAutoCommit(autoCommit); });
-      if (severalTransactions || (connection->Options.DisconnectedMode() && !autoCommit)) {
-        started = !transaction.Active();
-        if (started) transaction.StartTransaction();
-        SetAutoCommit(false);
-      }
-      started = started || Updater().HasCachedLockTransaction();
-      TMemDataSet::ApplyUpdates(kinds);
+    const Finally restore([&] { SetAutoCommit(autoCommit); });
+    started = false;
+    if (severalTransactions || (connection->Options.DisconnectedMode() && !autoCommit)) {
+      started = !transaction.Active();
+      if (started) transaction.StartTransaction();
+      SetAutoCommit(false);
     }
-    if (!severalTransactions || !autoCommit) return;
-    if (started)
-      transaction.Commit();
-    else
-      transaction.CommitRetaining();
+    started = started || Updater().HasCachedLockTransaction();
+    try {
+      TMemDataSet::ApplyUpdates(kinds);
+    } catch (const EFailOver&) {
+      if (Active()) FIRecordSet->RestoreUpdates();
+      throw;
+    }
   });
+  if (!severalTransactions || !autoCommit) return;
+  if (started)
+    transaction.Commit();
+  else
+    transaction.CommitRetaining();
 }
 
 // --- Default values

@@ -20,7 +20,8 @@ TCustomDAConnection::Operation::~Operation() {
 }
 
 bool TCustomDAConnection::CanReconnect() const {
-  return std::none_of(FTransactions.begin(), FTransactions.end(),
+  return !(FIConnection && FIConnection->HasOpenWork) &&
+         std::none_of(FTransactions.begin(), FTransactions.end(),
                       [](const TDATransaction* transaction) { return transaction->Active(); });
 }
 
@@ -74,9 +75,11 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
 
   if (fatal) {
     cause = GetConnLostCause();
+    // These were allowed when nothing else was open, and send again all that they had sent.
+    const bool beginsAnew = cause == clApply || cause == clConnectionApply;
     const bool wanted = attempt == 0 ? Connected() : repeats;
     reconnect = (wanted || (Options.DisconnectedMode() && cause == clConnect)) &&
-                (CanReconnect() || cause == clConnectionApply) && !BlocksReconnect(error.Component, cause);
+                (CanReconnect() || beginsAnew) && !BlocksReconnect(error.Component, cause);
   }
   if (reconnect && repeats) {
     TRetryMode mode = cause != clUnknown && cause != clExecute ? rmReconnectExecute : rmRaise;

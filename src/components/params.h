@@ -7,6 +7,7 @@
 
 #include "components/da_types.h"
 #include "runtime/fields.h"
+#include "runtime/strings.h"
 
 namespace tervak {
 
@@ -123,6 +124,14 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   Variant::Array& ValueArray() { return FValues; }  // what a batch binds; ArraySize() > 1
 
   void Assign(const TPersistent& source) override;  // of another parameter: all but a direction it has
+  void Assign(const TStrings& lines) { SetAsMemo(lines.Text()); }
+  template <class T>
+  requires requires(T& source, TStream& stream) { source.SaveToStream(stream); }
+  void Assign(T& source) {  // what the object saves, as a blob
+    TMemoryStream stream;
+    source.SaveToStream(stream);
+    LoadFromStream(stream, FDataType == ftGraphic || FDataType == ftOraBlob ? FDataType : ftBlob);
+  }
 
  protected:
   void AssignTo(TPersistent& target) const override;  // also to a TField

@@ -247,7 +247,7 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
       TakeResult(request);
     else if (request.IsGenerated || NeedReturnParams() || types.Has(T::stRefresh))
       TakeParams(request, params);
-    if (types.Has(T::stInsert))
+    if (types.Has(T::stInsert) || types.Has(T::stUpdate))
       if (const std::optional<Variant> identity = GetIdentityValue(request)) SetIdentityField(*identity);
   }
   if (uint8_t* const record = ChangedRecord()) RecordSet().ClearFieldBitmap(record);

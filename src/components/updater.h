@@ -74,7 +74,9 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual void Execute(TRequest& request);
   virtual void SetDefaultParamType(TDAParam& param) const;  // of a parameter of the user's text
   virtual String GetBatchSQL(const String& text) const { return text; }
-  virtual std::optional<Variant> GetIdentityValue(TRequest&) { return std::nullopt; }  // of the new record
+  virtual std::optional<Variant> GetIdentityValue(TRequest&) {
+    return std::nullopt;
+  }  // when the statement gave it
   bool NeedReturnParams() const;
   void SetIdentityField(const Variant& value);
   TCRRecordSet& RecordSet() const;

@@ -199,7 +199,7 @@ void TOCICommand::Exec(int iters, int offset) {
       InternalExecute(mode, 0);
     else
       InternalExecute(mode, offset + iters, offset);
-    if (FSQLType != scSelect) connection.HasOpenWork = !commitOnSuccess;
+    if (FSQLType != scSelect && !IsInternal) connection.HasOpenWork = !commitOnSuccess;
     FRowId.clear();
     if (FOptions.StoreRowId) FRowId = GetRowId();
     InitResultSets();
@@ -212,12 +212,15 @@ void TOCICommand::Exec(int iters, int offset) {
         else
           RollbackSession();
       });
+    else if (iters > 1)
+      connection.HasOpenWork = true;  // the rows before the one that failed
     throw;
   }
   if (autoCommit && !commitOnSuccess) transaction.Commit();
 }
 
 void TOCICommand::RollbackSession() {
+  const TOCIConnection::TUnbroken whole(Connection());
   CallServer(*FSvcCtx, [&] {
     return FSvcCtx->OCI8().OCITransRollback(FSvcCtx->hOCISvcCtx(), FSvcCtx->hOCIError(), OCI_DEFAULT);
   });

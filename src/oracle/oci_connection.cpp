@@ -44,7 +44,10 @@ Ref<TSharedObject> TOCIConnection::CreateObject(TDataTypeCode dataType, TCRTrans
   return NewOraObject(dataType, FSvcCtx);
 }
 
-void TOCIConnection::InitInternalCommand(TCRCommand& command) { command.SetProp(prAutoCommit, false); }
+void TOCIConnection::InitInternalCommand(TCRCommand& command) {
+  command.SetProp(prAutoCommit, false);
+  static_cast<TOCICommand&>(command).IsInternal = true;
+}
 
 TOracleHome& TOCIConnection::GetHome() const {
   return FOptions.Direct ? OracleHomes().Direct() : OracleHomes().GetHome(FOptions.HomeName);
@@ -254,6 +257,7 @@ void TOCIConnection::Disconnect() {
   }
   ReleaseSession();
 
+  HasOpenWork = false;
   FOracleVersionFull.clear();
   FOracleVersionSt.clear();
   FOracleVersion = 0;
@@ -301,11 +305,9 @@ void TOCIConnection::Check(const TOCIResult& result, bool useCallback, TComponen
 }
 
 void TOCIConnection::BreakExec() {
-  const Ref<TOCISvcCtx> svcCtx = [this] {
-    TLock lock(FSvcCtxLock);
-    return FSvcCtx;
-  }();
-  if (!svcCtx) return;
+  const TLock lock(FSvcCtxLock);  // until it is sent: the next call may be one that must not be broken
+  const Ref<TOCISvcCtx> svcCtx = FSvcCtx;
+  if (!svcCtx || FUnbrokenCalls > 0) return;
   // The session's own error handle belongs to the call that is to be broken.
   const OCIHandle error = svcCtx->Environment().AllocErrorHandle();
   const Finally free([&] { svcCtx->Environment().FreeErrorHandle(error); });

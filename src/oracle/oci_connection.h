@@ -148,8 +148,22 @@ class TOCIConnection : public TCRConnection {
   // Connected, of the same client library: its user opens the session for this one's. Not owned.
   TOCIConnection* ProxyConnection = nullptr;
 
-  // Something may have been changed and not committed: a failed statement must not undo all of the session's work.
-  bool HasOpenWork = false;
+  // While one lives, BreakExec does nothing: half an undo, or a commit that may have happened, is no end.
+  class TUnbroken {
+   public:
+    explicit TUnbroken(TOCIConnection& connection) : FConnection(connection) { Count(1); }
+    ~TUnbroken() { Count(-1); }
+    TUnbroken(const TUnbroken&) = delete;
+    TUnbroken& operator=(const TUnbroken&) = delete;
+
+   private:
+    void Count(int change) {
+      const TLock lock(FConnection.FSvcCtxLock);
+      FConnection.FUnbrokenCalls += change;
+    }
+    TOCIConnection& FConnection;
+  };
+
   int Rollbacks = 0;  // that its transactions made: what was done before one is undone
 
  protected:
@@ -204,9 +218,10 @@ class TOCIConnection : public TCRConnection {
   std::array<TNlsParam, 5> FNlsParams;
 
   Ref<TOCISvcCtx> FSvcCtx;       // changed by the connection's thread only, through ChangeSvcCtx
-  TCriticalSection FSvcCtxLock;  // for BreakExec, which reads it from others
-  bool FOwnsSession = true;      // false: another connection's
-  String FPoolName;              // also for reconnects
+  TCriticalSection FSvcCtxLock;  // for BreakExec, which reads it and the next from others
+  int FUnbrokenCalls = 0;
+  bool FOwnsSession = true;  // false: another connection's
+  String FPoolName;          // also for reconnects
   bool FIsPooledSession = false;
   OCIHandle FhServer = nullptr, FhSession = nullptr;
   TFailoverCallback FFailover{};

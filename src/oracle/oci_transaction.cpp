@@ -74,6 +74,7 @@ void TOCITransaction::End(bool commit) {
   if (FNativeTransaction) {
     TOCIConnection& connection = Connection();
     if (const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx()) {
+      const TOCIConnection::TUnbroken whole(connection);
       const TOCI8API& api = svcCtx->OCI8();
       const auto& call = commit ? api.OCITransCommit : api.OCITransRollback;
       connection.Check(
@@ -105,6 +106,7 @@ void TOCITransaction::ExecuteOnAll(const String& sql) {
 void TOCITransaction::Savepoint(const String& name) { ExecuteOnAll(u"SAVEPOINT " + SafeIdentifier(name)); }
 
 void TOCITransaction::RollbackToSavepoint(const String& name) {
+  const TOCIConnection::TUnbroken whole(Connection());
   ExecuteOnAll(u"ROLLBACK TO SAVEPOINT " + SafeIdentifier(name));
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "provider/command.h"
 #include "provider/transaction.h"
 #include "transport/io_handler.h"
@@ -93,7 +95,10 @@ class TCRConnection : public TObject {
   TComponent* Component = nullptr;
   TCRIOHandler* IOHandler = nullptr;  // not owned
   bool IsValid = true;                // cleared by the owner after a fatal error
-  uint32_t ConnectTickCount = 0;      // when Connect ended
+  // Something may have been changed and not committed: a failed statement must not undo all of it, and a new
+  // session would not have it.
+  std::atomic<bool> HasOpenWork = false;
+  uint32_t ConnectTickCount = 0;  // when Connect ended
 
   // --- Pooling
   std::shared_ptr<TPoolPlace> PoolPlace;                   // null: it is of no pool

@@ -94,7 +94,10 @@ void TOraDataSetUpdater::Execute(TRequest& request) {
 std::optional<Variant> TOraDataSetUpdater::GetIdentityValue(TRequest& request) {
   auto* const command = dynamic_cast<TOCICommand*>(TDBAccessUtils::GetCommand(*request.Statement));
   const String rowId = command ? command->GetRowId() : String();
-  return rowId.empty() ? std::nullopt : std::optional<Variant>(rowId);
+  // An update only changes a logical one, which follows the key.
+  return rowId.empty() || (request.Types.Has(T::stUpdate) && !rowId.starts_with(u'*'))
+             ? std::nullopt
+             : std::optional<Variant>(rowId);
 }
 
 }  // namespace tervak

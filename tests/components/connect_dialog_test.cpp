@@ -4,6 +4,8 @@
 #include <filesystem>
 
 #include "components_fixture.h"
+#include "recordstore/application_hooks.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 namespace {
@@ -58,6 +60,25 @@ TEST_F(ConnectDialogTest, RemembersServersAndNameButNoPassword) {
   EXPECT_THROW(other.Connect(), EAbort);
   EXPECT_EQ(other.Username() + u"/" + other.Password() + u"@" + other.Server(), u"/own@");
   EXPECT_EQ(other.ConnectCount(), 0);
+}
+
+TEST_F(ConnectDialogTest, ApplicationsHaveLoginsOfTheirOwn) {
+  const Finally reset([] { ApplicationHooks() = {}; });
+  const String names[] = {u"", u"Loader"};
+  for (const String& name : names) {
+    ApplicationHooks().AppName = [&] { return name; };
+    ConnectTo(name + u"server");
+  }
+  for (const String& name : names) {
+    ApplicationHooks().AppName = [&] { return name; };
+    ConnectDialogHook = [&](TCustomConnectDialog& dialog) {
+      EXPECT_EQ(dialog.Connection()->Server(), name + u"server");
+      return false;
+    };
+    Made<TTestConnection> other;
+    other.SetConnectDialog(&FDialog);
+    EXPECT_THROW(other.Connect(), EAbort);
+  }
 }
 
 TEST_F(ConnectDialogTest, KeepsThePasswordWhenToldTo) {

@@ -88,6 +88,14 @@ TEST_F(ParamsTest, BlobsKeepTheirBytes) {
   param.LoadFromStream(stream, ftBlob);
   EXPECT_EQ(param.AsBytes(), binary);
   EXPECT_THROW(param.LoadFromStream(stream, ftString), Exception);
+
+  param.Assign(TStrings{u"a", u"b"});
+  EXPECT_EQ(param.AsString(), u"a\r\nb\r\n");
+  EXPECT_EQ(param.DataType(), ftMemo);
+  blob->SetAsBytes(binary);
+  param.Assign(*blob);
+  EXPECT_EQ(param.AsBytes(), binary);
+  EXPECT_EQ(param.DataType(), ftBlob);
 }
 
 TEST_F(ParamsTest, ArraysHaveOneType) {

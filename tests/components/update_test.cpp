@@ -291,5 +291,15 @@ TEST_F(UpdateTest, UpdatesOfAConnectionGoOutTogether) {
             u"Cannot update, Other is not owned by ");
 }
 
+TEST_F(UpdateTest, ACommitWithoutAnAnswerIsNotRepeated) {
+  FConnection.Options.LocalFailover = true;
+  FData.SetCachedUpdates(true);
+  OpenEmp();
+  Change(u"NAME", u"x");
+  FServer.Fail(u"commit", {.Fatal = true});
+  EXPECT_THROW(FConnection.ApplyUpdates(), EDAError);
+  EXPECT_EQ(FServer.Count(u"execute UPDATE"), 1);
+}
+
 }  // namespace
 }  // namespace tervak

@@ -65,6 +65,34 @@ TEST_F(BackgroundTest, EveryEndGivesBackItsUse) {
   EXPECT_EQ(Connection.ConnectCount(), 0);
 }
 
+// Whatever it is doing: sending the rows, or taking them back because one was refused.
+TEST_F(BackgroundTest, AStoppedBatchLeavesNoRows) {
+  Server->Execute("create table batch (id number primary key)");
+  Server->Execute("insert into batch values (3)");
+  StandInServer::Faults slow;
+  slow.delayMs = 40;
+  Server->SetFaults(slow);
+  Connection.Connect();
+  Server->SetFaults({});
+  Connection.StartTransaction();
+  for (int ms = 20; ms < 240; ms += 40) {
+    auto batch = New<TUniSQL>();
+    batch->SetConnection(&Connection);
+    batch->SpecificOptions.SetValue(u"NonBlocking", u"True");
+    batch->SetSQL(u"insert into batch values (:id)");
+    TDAParam& id = batch->ParamByName(u"id");
+    id.SetDataType(ftInteger);
+    id.SetArraySize(3);
+    for (int i = 0; i < 3; ++i) id.Values(i).SetAsInteger(i + 1);
+    batch->ExecuteIters(3, 0);
+    usleep(1000 * ms);
+    batch = nullptr;
+    EXPECT_EQ(Connection.ExecuteSQL(u"begin select count(*) into :result from batch; end;").ToInt32(), 1)
+        << ms;
+  }
+  Connection.Rollback();
+}
+
 // At any moment of an execution, the component may go, its connection may close, or its text may change.
 TEST_F(BackgroundTest, ItCanBeLeftAtAnyMoment) {
   Connection.Options.SetDisconnectedMode(false);

@@ -13,6 +13,12 @@ class PooledTest : public TUniversalTest {
   ~PooledTest() override {
     Connection.Disconnect();
     TOraConnectionPoolManager::Get().Clear();
+    EXPECT_TRUE(WaitForSessions(0));  // which the next test counts
+  }
+  // A session ends when the server hears of it.
+  static bool WaitForSessions(int count) {
+    for (int i = 0; i < 500 && Server->Sessions() > count; ++i) WaitMainQueue(20);
+    return Server->Sessions() == count;
   }
 };
 
@@ -48,20 +54,17 @@ class TPlainHandler : public TCRIOHandler {
 };
 
 TEST_F(PooledTest, SessionsOfAHandlerEndWithIt) {
-  for (int i = 0; i < 50 && Server->Sessions() > 0; ++i) WaitMainQueue(20);  // of the test before
-  const int others = Server->Sessions();
   auto handler = New<TPlainHandler>();
   Connection.SetIOHandler(handler.get());
   for (int i = 0; i < 3; ++i) {
     Connection.Connect();
     Connection.Disconnect();
-    EXPECT_EQ(Server->Sessions(), others + 1);
+    EXPECT_EQ(Server->Sessions(), 1);
   }
   Connection.Connect();  // comes back while the handler is ending
   handler.reset();
   EXPECT_FALSE(Connection.Connected());
-  for (int i = 0; i < 100 && Server->Sessions() > others; ++i) WaitMainQueue(20);
-  EXPECT_EQ(Server->Sessions(), others);
+  EXPECT_TRUE(WaitForSessions(0));
 }
 
 TEST_F(PooledTest, ADateFormatStaysWithItsOwner) {

@@ -187,6 +187,34 @@ TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   }
 }
 
+TEST_F(TUpdateTest, ALostConnectionLosesNoCachedUpdate) {
+  Connection.Options.LocalFailover = true;
+  Connection.SetAutoCommit(false);
+  Query.SetAutoCommit(false);
+  Query.SetCachedUpdates(true);
+  OpenTable(u"id number(4) primary key, name varchar2(10)", {"1, 'a'", "2, 'b'", "3, 'c'"});
+  for (; !Query.Eof(); Query.Next()) {
+    Query.Edit();
+    Set(u"NAME", u"new");
+    Query.Post();
+  }
+  int sent = 0;
+  Query.BeforeUpdateExecute = [&](auto&, TStatementTypes, TDAParams&) {
+    if (++sent == 3) Server->DropSessions();  // two are there, and not committed
+  };
+  Query.ApplyUpdates();
+  EXPECT_EQ(sent, 6);
+  Connection.Commit();
+  Query.CommitUpdates();
+  EXPECT_EQ(Stored(), u"1,new;2,new;3,new");
+
+  // What else was not committed cannot be repeated, so its loss is told.
+  Connection.ExecuteSQL(u"insert into t values (4, 'd')");
+  Server->DropSessions();
+  EXPECT_THROW(Stored(), EUniError);
+  EXPECT_EQ(Stored(), u"1,new;2,new;3,new");
+}
+
 TEST_F(TUpdateTest, ReadsRecordsAgain) {
   OpenTable(u"id number(4) primary key, name varchar2(40), n number default 7, c clob",
             {"1, 'a', 1, 'x'", "2, 'b', 2, 'y'"});
