@@ -219,6 +219,7 @@ void TCustomDAConnection::SetConnectionStringParam(int code, const Variant& valu
 
 void TCustomDAConnection::SetConnected(bool value) {
   if (value == Connected()) return;
+  const InUse inUse(*this);  // a handler may free it
   if (!value) return DoDisconnect();
   const int count = FConnectCount + 1;
   try {
@@ -255,6 +256,7 @@ void TCustomDAConnection::DoConnect(bool prompt) {
 }
 
 void TCustomDAConnection::DoDisconnect() {
+  const InUse inUse(*this);
   {
     TLock lock(FLock);
     if (FDisconnecting) return;
@@ -284,6 +286,7 @@ void TCustomDAConnection::CloseClients() {
 }
 
 void TCustomDAConnection::InternalConnect() {
+  const InUse inUse(*this);
   const int count = FConnectCount + 1;
   try {
     DoConnect(LoginPrompt && FShouldShowPrompt);

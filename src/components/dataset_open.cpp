@@ -106,12 +106,16 @@ void TCustomDADataSet::InternalClose() {
 
 // --- Fetch
 
+// The provider calls these in the middle of its work, so a handler that frees the dataset must not end it yet.
+
 void TCustomDADataSet::DoBeforeFetch(bool& cancel) {
+  const InUse inUse(*this);
   if (BeforeFetch) BeforeFetch(*this, cancel);
   if (!cancel && !NonBlocking()) StartWait();
 }
 
 void TCustomDADataSet::DoAfterFetch() {
+  const InUse inUse(*this);
   if (!NonBlocking()) StopWait();
   if (AfterFetch && (!FetchAll() || FICommand->GetCursorState() == csFetched)) AfterFetch(*this);
   if (FIRecordSet->IsFetchIdle()) FCursorUse.End();
@@ -140,6 +144,7 @@ void TCustomDADataSet::ExecCommand(int iters, int offset) { FIRecordSet->ExecCom
 void TCustomDADataSet::ExecuteIters(int iters, int offset) {
   SmartFetch.CheckNotEnabled(u"Execute");
   if (IsExecuting()) return;
+  const InUse inUse(*this);  // a handler may free it
   // Ends here, or in DoAfterExecute when the command runs on in the background.
   const TWait wait;
   FExecuteUse = BeginUse();
@@ -179,6 +184,7 @@ void TCustomDADataSet::CommitImplicit() {
 }
 
 void TCustomDADataSet::DoAfterExecute(bool result) {
+  const InUse inUse(*this);
   const bool query = IsQuery();
   if (result) {
     FCommand->ReadOutParams();
@@ -191,6 +197,7 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
 }
 
 void TCustomDADataSet::DoAfterExecFetch(bool result) {
+  const InUse inUse(*this);
   if (result) FCommand->ReadOutParams();
   if (!FInExecute) FExecuteUse.End();
   if (AfterExecute) AfterExecute(*this, result);

@@ -67,6 +67,7 @@ bool TCustomDAConnection::BlocksReconnect(TComponent* component, TConnLostCause 
 
 void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute,
                                       int attempt, TConnLostCause& cause) {
+  const InUse inUse(*this);
   const ScopedValue inHandler(FInErrorHandler, true);
   const bool fatal = error.IsFatalError();
   const bool repeats = Options.LocalFailover;

@@ -121,6 +121,7 @@ void TDAScript::Notification(TComponent* component, TOperation operation) {
 void TDAScript::Execute() {
   TCustomDAConnection* connection = UsedConnection();
   if (!connection) throw EDatabaseError(u"Connection is not defined");
+  const InUse inUse(*this);  // a handler may free it
   std::optional<TRun> run;
   if (!FRun) run.emplace(*this, *connection);
   FBreak = false;
@@ -130,7 +131,7 @@ void TDAScript::Execute() {
     if (FProcessor) FProcessor->Reset();
   };
   try {
-    while (ExecuteNext() && !FBreak) {
+    while (ExecuteNext() && !FBreak && !Destroying()) {
     }
   } catch (...) {
     end();
@@ -139,7 +140,11 @@ void TDAScript::Execute() {
   end();
 }
 
-bool TDAScript::ExecuteNext() { return Processor()->ExecuteNext(); }
+bool TDAScript::ExecuteNext() {
+  const InUse inUse(*this);
+  const std::shared_ptr<TDAScriptProcessor> processor = Processor();
+  return processor->ExecuteNext();
+}
 
 void TDAScript::BreakExec() {
   FBreak = true;

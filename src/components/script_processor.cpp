@@ -155,6 +155,7 @@ bool TDAScriptProcessor::ExecuteSQL(String sql, int statementType, bool omit, co
   sql = FOwner.FMacros.Expand(sql);
   if (FOwner.BeforeExecute) FOwner.BeforeExecute(FOwner, sql, omit);
   if (omit) return true;
+  if (FOwner.Destroying()) return false;
   const bool goOn = FOwner.Guard(sql, [&] {
     CheckStatement(sql, statementType, omit);
     if (!omit) FOwner.ExecuteStatement(sql, params);

@@ -301,6 +301,7 @@ int TCustomDASQL::RowsAffected() const { return FCommand ? FCommand->RowsProcess
 
 void TCustomDASQL::ExecuteIters(int iters, int offset) {
   if (Executing()) return;
+  const InUse inUse(*this);  // a handler may free it
   FIters = iters;
   FOffset = offset;
   // Ends here, or in DoAfterExecute when the command runs on in the background.
@@ -312,6 +313,7 @@ void TCustomDASQL::ExecuteIters(int iters, int offset) {
         Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
         [&] {
           if (BeforeExecute) BeforeExecute(*this);
+          if (Destroying()) Abort();
           WriteParams(true);
           CheckProcCall(iters);
           InternalExecute(iters, offset);
@@ -328,6 +330,7 @@ void TCustomDASQL::InternalExecute(int iters, int offset) {
 }
 
 void TCustomDASQL::DoAfterExecute(bool result) {
+  const InUse inUse(*this);
   if (result) ReadOutParams();
   FExecuteUse.Commit(FAutoCommit);
   if (!FInExecute) FExecuteUse.End();

@@ -185,6 +185,7 @@ void TDATransaction::UnPrepareTransaction() {
 }
 
 void TDATransaction::StartTransaction() {
+  const InUse inUse(*this);  // a handler may free it
   CheckInactive();
   for (const TCustomDAConnection* connection : FConnections)
     if (!connection->IsMultipleTransactionsSupported() && connection->GetInTransaction())
@@ -226,6 +227,7 @@ void TDATransaction::NotifyClients() {
 
 void TDATransaction::End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(),
                          const TNotifyEvent& event) {
+  const InUse inUse(*this);
   if (!FPrepared) PrepareTransaction(false);
   const auto finish = [&] {
     if (!Active()) UnPrepareTransaction();
@@ -248,6 +250,7 @@ void TDATransaction::Rollback() { End(TMonitorEvent::kRollback, &TCRTransaction:
 
 void TDATransaction::Retain(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(),
                             const TNotifyEvent& event) {
+  const InUse inUse(*this);
   CheckActive();
   Report(what, {}, [&] { (FITransaction->*operation)(); });
   FUnfinishedCount = 0;

@@ -249,7 +249,10 @@ bool TOCIRecordSet::CheckFetchBreak() {
 }
 
 bool TOCIRecordSet::Fetch(bool fetchBack) {
-  if (FThread) return FinishFetch();
+  if (FThread) {
+    const int filling = RefreshIteration();
+    return FinishFetch() && RefreshIteration() == filling;  // else a handler has closed it
+  }
   return TCRRecordSet::Fetch(fetchBack);
 }
 

@@ -17,8 +17,13 @@ void TCRRecordSet::FetchAll() {
 
 bool TCRRecordSet::Fetch(bool fetchBack) {
   bool fetched = false;
+  const auto check = [this, filling = RefreshIteration()] {
+    if (RefreshIteration() != filling) throw Exception(u"The records were closed while they were in use");
+  };
   if (!IsFetchIdle()) {
-    if (!CheckFetchBreak()) return false;
+    const bool goesOn = CheckFetchBreak();
+    check();
+    if (!goesOn) return false;
     try {
       fetched = InternalFetch(fetchBack);
     } catch (EDAError& error) {
@@ -33,6 +38,7 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
       throw;
     }
     DoAfterFetch();
+    check();
   }
   if (FCommand->GetCursorState() == csFetched && AutoClose()) {
     const uint8_t commandType = FCommand->CommandType;  // the result still has rows

@@ -4,35 +4,66 @@
 
 namespace tervak {
 
-TEST_F(TUniversalTest, HandlersMayCloseDisconnectAndFreeTheirQuery) {
-  const std::pair<const char*, TDataSet::TNotifyEvent TDataSet::*> events[] = {
-      {"BeforeOpen", &TDataSet::BeforeOpen},       {"AfterOpen", &TDataSet::AfterOpen},
-      {"BeforeScroll", &TDataSet::BeforeScroll},   {"AfterScroll", &TDataSet::AfterScroll},
-      {"BeforeEdit", &TDataSet::BeforeEdit},       {"BeforePost", &TDataSet::BeforePost},
-      {"AfterPost", &TDataSet::AfterPost},         {"BeforeInsert", &TDataSet::BeforeInsert},
-      {"OnNewRecord", &TDataSet::OnNewRecord},     {"BeforeCancel", &TDataSet::BeforeCancel},
-      {"BeforeRefresh", &TDataSet::BeforeRefresh}, {"BeforeClose", &TDataSet::BeforeClose},
+using TAct = std::function<void()>;
+using TSetHandler = std::function<void(TUniQuery&, const TAct&)>;
+
+static TSetHandler On(TDataSet::TNotifyEvent TDataSet::*event) {
+  return [event](TUniQuery& query, const TAct& act) { query.*event = [act](TDataSet&) { act(); }; };
+}
+// An event of a query's own; `skip`: how often it may come before.
+template <class E>
+static TSetHandler On(E TCustomDADataSet::*event, int skip = 0) {
+  return [=](TUniQuery& query, const TAct& act) {
+    query.*event = [act, skip](auto&&...) mutable {
+      if (skip-- == 0) act();
+    };
   };
-  for (const auto& [name, event] : events) {
+}
+
+TEST_F(TUniversalTest, HandlersMayCloseDisconnectAndFreeTheirQuery) {
+  const std::pair<const char*, TSetHandler> events[] = {
+      {"BeforeOpen", On(&TDataSet::BeforeOpen)},
+      {"AfterOpen", On(&TDataSet::AfterOpen)},
+      {"BeforeScroll", On(&TDataSet::BeforeScroll)},
+      {"AfterScroll", On(&TDataSet::AfterScroll)},
+      {"BeforeEdit", On(&TDataSet::BeforeEdit)},
+      {"BeforePost", On(&TDataSet::BeforePost)},
+      {"AfterPost", On(&TDataSet::AfterPost)},
+      {"BeforeInsert", On(&TDataSet::BeforeInsert)},
+      {"OnNewRecord", On(&TDataSet::OnNewRecord)},
+      {"BeforeCancel", On(&TDataSet::BeforeCancel)},
+      {"BeforeRefresh", On(&TDataSet::BeforeRefresh)},
+      {"BeforeClose", On(&TDataSet::BeforeClose)},
+      {"BeforeExecute", On(&TCustomDADataSet::BeforeExecute)},
+      {"AfterExecute", On(&TCustomDADataSet::AfterExecute)},
+      {"BeforeFetch", On(&TCustomDADataSet::BeforeFetch)},
+      {"the second BeforeFetch", On(&TCustomDADataSet::BeforeFetch, 1)},
+      {"AfterFetch", On(&TCustomDADataSet::AfterFetch)},
+      {"the second AfterFetch", On(&TCustomDADataSet::AfterFetch, 1)},
+      {"BeforeUpdateExecute", On(&TCustomDADataSet::BeforeUpdateExecute)},
+      {"AfterUpdateExecute", On(&TCustomDADataSet::AfterUpdateExecute)},
+  };
+  for (const auto& [name, setHandler] : events) {
     for (const char* action : {"closes", "disconnects", "frees"}) {
       SCOPED_TRACE(std::string(name) + " " + action);
       Connection.Connect();
       auto query = New<TUniQuery>();
       query->SetConnection(&Connection);
+      query->SetFetchRows(3);
       query->SetSQL(u"select e.*, e.rowid from emp e");
       bool called = false;
-      ((*query).*event) = [&, action = std::string(action)](TDataSet& data) {
+      setHandler(*query, [&, action = std::string(action)] {
         if (std::exchange(called, true)) return;
-        if (action == "closes") data.Close();
+        if (action == "closes") query->Close();
         if (action == "disconnects") Connection.Disconnect();
         if (action == "frees") query.reset();
-      };
+      });
       const std::function<void()> steps[] = {
-          [&] { query->Open(); },   [&] { query->Next(); },
-          [&] { query->Edit(); },   [&] { query->FieldByName(u"ENAME").SetAsString(u"X"); },
-          [&] { query->Post(); },   [&] { query->Append(); },
-          [&] { query->Cancel(); }, [&] { query->Refresh(); },
-          [&] { query->Close(); },
+          [&] { query->Open(); },    [&] { query->Next(); },
+          [&] { query->Edit(); },    [&] { query->FieldByName(u"ENAME").SetAsString(u"X"); },
+          [&] { query->Post(); },    [&] { query->Last(); },
+          [&] { query->Append(); },  [&] { query->Cancel(); },
+          [&] { query->Refresh(); }, [&] { query->Close(); },
       };
       for (const auto& step : steps) {
         if (called || !query) break;
