@@ -43,6 +43,7 @@ TEST_F(TUniversalTest, HandlersMayCloseDisconnectAndFreeTheirQuery) {
       {"BeforeUpdateExecute", On(&TCustomDADataSet::BeforeUpdateExecute)},
       {"AfterUpdateExecute", On(&TCustomDADataSet::AfterUpdateExecute)},
   };
+  int posts = 0;
   for (const auto& [name, setHandler] : events) {
     for (const char* action : {"closes", "disconnects", "frees"}) {
       SCOPED_TRACE(std::string(name) + " " + action);
@@ -60,7 +61,7 @@ TEST_F(TUniversalTest, HandlersMayCloseDisconnectAndFreeTheirQuery) {
       });
       const std::function<void()> steps[] = {
           [&] { query->Open(); },    [&] { query->Next(); },
-          [&] { query->Edit(); },    [&] { query->FieldByName(u"ENAME").SetAsString(u"X"); },
+          [&] { query->Edit(); },    [&] { query->FieldByName(u"ENAME").SetAsString(IntToStr(++posts)); },
           [&] { query->Post(); },    [&] { query->Last(); },
           [&] { query->Append(); },  [&] { query->Cancel(); },
           [&] { query->Refresh(); }, [&] { query->Close(); },
