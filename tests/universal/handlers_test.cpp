@@ -60,11 +60,16 @@ TEST_F(TUniversalTest, HandlersMayCloseDisconnectAndFreeTheirQuery) {
         if (action == "frees") query.reset();
       });
       const std::function<void()> steps[] = {
-          [&] { query->Open(); },    [&] { query->Next(); },
-          [&] { query->Edit(); },    [&] { query->FieldByName(u"ENAME").SetAsString(IntToStr(++posts)); },
-          [&] { query->Post(); },    [&] { query->Last(); },
-          [&] { query->Append(); },  [&] { query->Cancel(); },
-          [&] { query->Refresh(); }, [&] { query->Close(); },
+          [&] { query->Open(); },
+          [&] { query->Next(); },
+          [&] { query->Edit(); },
+          [&] { query->FieldByName(u"ENAME").SetAsString(u"X" + IntToStr(++posts)); },
+          [&] { query->Post(); },
+          [&] { query->Last(); },
+          [&] { query->Append(); },
+          [&] { query->Cancel(); },
+          [&] { query->Refresh(); },
+          [&] { query->Close(); },
       };
       for (const auto& step : steps) {
         if (called || !query) break;
