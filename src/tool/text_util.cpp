@@ -152,7 +152,7 @@ int Percent(int64_t done, int64_t total) {
 String ReadFileText(const String& name) {
   TStringList lines;
   lines.LoadFromFile(name);
-  lines.LineBreak = u"\n";
+  lines.LineBreak.assign(1, u'\n');
   return lines.Text();
 }
 
