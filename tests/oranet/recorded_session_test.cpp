@@ -105,10 +105,11 @@ TEST_P(NativeSession, IsReadToTheLastByte) {
   packets.resize(std::min(packets.size(), session.Last));
   packets.erase(packets.begin(), packets.begin() + static_cast<ptrdiff_t>(session.First));
   for (const TRecordedPacket& packet : packets) {
-    const bool skipped = packet.Data[4] == 6 && (packet.Data[10] == 0xDE || packet.Data[10] == 2);
+    const bool skipped =
+        packet.Data[4] == 6 && packet.Data.size() > 10 && (packet.Data[10] == 0xDE || packet.Data[10] == 2);
     if (!packet.FromServer || skipped) continue;  // services, and another table of types
     Bytes& data = fromServer.emplace_back(packet).Data;
-    if (session.Images.Column != kSmall.Column && data[4] == 6 && data[10] == 0x10) {
+    if (session.Images.Column != kSmall.Column && data[4] == 6 && data.size() > 10 && data[10] == 0x10) {
       // The length of a description's identity takes 4 bytes there, not 1.
       data.erase(data.begin() + 12, data.begin() + 15);
       uint8_t& low = data[data[0] || data[1] ? 1 : 3];
