@@ -4,6 +4,7 @@
 #include "runtime/streams.h"
 #include "tool/commands.h"
 #include "tool/logon_text.h"
+#include "tool/statement_text.h"
 
 namespace tervak {
 
@@ -56,7 +57,7 @@ void TParamHandler::Execute() {
 void TParamHandler::RunTask(TLogger& logger) {
   auto run = [&](TCommand&& command, const String& text) { RunCommand(command, logger, text); };
   const String commandLine = JoinTokens(FArguments);
-  if (String sql = Value(u"sql"); !sql.empty()) return run(TSqlCmd(), DequoteArgument(sql));
+  if (String sql = Value(u"sql"); !sql.empty()) return run(TSqlCmd(), WholeStatement(DequoteArgument(sql)));
   if (String script = Value(u"script"); !script.empty())
     return run(TScriptCmd(), u"@" + DequoteArgument(script));
   if (!Value(u"desc").empty()) return run(TEnhanceCmd(), commandLine);

@@ -29,6 +29,13 @@ bool BeginsWithWord(StringView lower, StringView word) {
   return lower.starts_with(word) && (lower.size() == word.size() || !IsWordChar(lower[word.size()]));
 }
 
+String WholeStatement(StringView text) {
+  String whole = TrimRight(text);
+  if (whole.ends_with(u"\n/")) whole = TrimRight(whole.substr(0, whole.size() - 1));
+  TStatementText statement;
+  return statement.Add(whole) == TStatementText::TState::Whole ? statement.Text() : whole;
+}
+
 TStatementText::TState TStatementText::Add(StringView line) {
   const String trimmed = Trim(line);
   const bool first = CodeOf(FText).empty();

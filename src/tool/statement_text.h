@@ -36,6 +36,9 @@ class TStatementText {
   bool FClassified = false;  // FKind will not change
 };
 
+// A statement as people keep it in a file or a batch job, without the ";" or the line "/" that ends it.
+String WholeStatement(StringView text);
+
 // The text without the blanks and comments in front of its first word.
 StringView CodeOf(StringView text);
 

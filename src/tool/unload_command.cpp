@@ -4,6 +4,7 @@
 #include "tool/commands.h"
 #include "tool/data_operator.h"
 #include "tool/result_columns.h"
+#include "tool/statement_text.h"
 #include "tool/task.h"
 
 namespace tervak {
@@ -15,14 +16,6 @@ constexpr StringView kParams[] = {
     u"datafile",  u"folder", u"buffer",          u"unicode",         u"timestampformat"};
 
 constexpr size_t kBlock = 256 << 10;
-
-// A statement as people keep it: without the ";" or the line "/" that ends it.
-String WithoutEnd(const String& sql) {
-  String text = TrimRight(sql);
-  if (text.ends_with(u"\n/")) text = TrimRight(text.substr(0, text.size() - 1));
-  if (text.ends_with(u";")) text.pop_back();
-  return text;
-}
 
 // Where unloaded text goes: a file, in blocks, or the console.
 class TUnloadTarget {
@@ -84,10 +77,10 @@ class TSqlUnloader {
     Unload([&] { return BuildSelectSql(table); }, true, dataFile);
   }
   void UnloadQuery(const String& sql, const String& dataFile) {
-    Unload([&] { return WithoutEnd(sql); }, true, dataFile);
+    Unload([&] { return WholeStatement(sql); }, true, dataFile);
   }
   void UnloadFile(const String& sqlFile, const String& dataFile) {
-    Unload([&] { return WithoutEnd(ReadFileText(sqlFile)); }, false, dataFile);
+    Unload([&] { return WholeStatement(ReadFileText(sqlFile)); }, false, dataFile);
   }
 
  private:

@@ -7,6 +7,7 @@
 #include "tool/line_splitter.h"
 #include "tool/logon_text.h"
 #include "tool/sql_names.h"
+#include "tool/statement_text.h"
 #include "tool/text_util.h"
 
 namespace tervak {
@@ -32,6 +33,22 @@ TEST(DataLine, Fields) {
   EXPECT_THAT(Fields("a\x01 b,c"), ElementsAre("a\x01 b", "c"));
   EXPECT_THAT(Fields("1\xC2\xA7\xC3\xA9", "\xC2\xA7"), ElementsAre("1", "\xC3\xA9"));
   EXPECT_THAT(Fields("\xFF,2"), ElementsAre("\xFF", "2"));
+}
+
+TEST(Statement, LosesOnlyWhatEndsIt) {
+  struct {
+    const char16_t *kept, *sent;
+  } cases[] = {
+      {u"select 1 from dual", u"select 1 from dual"},
+      {u"select 1 from dual;\n", u"select 1 from dual"},
+      {u"select 1 from dual;\n/\n", u"select 1 from dual"},
+      {u"select 1 from dual/1h;", u"select 1 from dual/1h"},
+      {u"-- all\nselect 1\nfrom dual;", u"-- all\nselect 1\nfrom dual"},
+      {u"begin null; end;", u"begin null; end;"},
+      {u"begin\n  if a then b; end if;\nend;\n/", u"begin\n  if a then b; end if;\nend;"},
+      {u"create procedure p is begin null; end;", u"create procedure p is begin null; end;"},
+  };
+  for (auto& c : cases) EXPECT_EQ(WholeStatement(c.kept), c.sent);
 }
 
 TEST(CommandLine, TokensSurviveJoining) {
