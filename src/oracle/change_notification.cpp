@@ -10,11 +10,31 @@ namespace tervak {
 // The library calls on a thread of its own, and maybe once more while the subscription ends. So it is given a
 // number, under which the subscription is found as long as there is one.
 struct TOCIChangeNotification::TSubscription {
-  TOCIChangeNotification* Owner;  // of the main thread
-  Ref<TOCISvcCtx> SvcCtx;
+  TSubscription(TOCIChangeNotification* owner, Ref<TOCISvcCtx> svcCtx)
+      : Owner(owner), SvcCtx(std::move(svcCtx)) {}
+  ~TSubscription() {
+    std::lock_guard lock(Lock);
+    ByNumber.erase(Number);
+  }
+  static std::shared_ptr<TSubscription> Make(TOCIChangeNotification* owner, Ref<TOCISvcCtx> svcCtx) {
+    auto made = std::make_shared<TSubscription>(owner, std::move(svcCtx));
+    std::lock_guard lock(Lock);
+    ByNumber[made->Number = ++LastNumber] = made;
+    return made;
+  }
+  static std::shared_ptr<TSubscription> Find(void* number) {
+    std::lock_guard lock(Lock);
+    const auto found = ByNumber.find(reinterpret_cast<uintptr_t>(number));
+    return found == ByNumber.end() ? nullptr : found->second.lock();
+  }
+
+  TOCIChangeNotification* Owner;  // for the main thread; null once it has ended the subscription
+  const Ref<TOCISvcCtx> SvcCtx;
   OCIHandle Handle = nullptr;
   std::atomic<bool> Ended = false;
+  uintptr_t Number = 0;
 
+ private:
   static inline std::mutex Lock;
   static inline std::map<uintptr_t, std::weak_ptr<TSubscription>> ByNumber;
   static inline uintptr_t LastNumber = 0;
@@ -26,9 +46,9 @@ namespace {
 
 class TChangeReader {
  public:
-  explicit TChangeReader(const TOCIEnvironment& environment)
-      : FEnvironment(environment), FError(const_cast<TOCIEnvironment&>(environment).AllocErrorHandle()) {}
-  ~TChangeReader() { const_cast<TOCIEnvironment&>(FEnvironment).FreeErrorHandle(FError); }
+  explicit TChangeReader(TOCIEnvironment& environment)
+      : FEnvironment(environment), FError(environment.AllocErrorHandle()) {}
+  ~TChangeReader() { FEnvironment.FreeErrorHandle(FError); }
 
   TNotifyChange ReadChange(OCIHandle change) {
     TNotifyChange result;
@@ -88,7 +108,7 @@ class TChangeReader {
     }
   }
 
-  const TOCIEnvironment& FEnvironment;
+  TOCIEnvironment& FEnvironment;
   const OCIHandle FError;
 };
 
@@ -97,18 +117,12 @@ class TChangeReader {
 uint32_t TOCIChangeNotification::Callback(void* context, OCIHandle, void*, uint32_t, OCIHandle change,
                                           uint32_t) noexcept {
   Quietly([&] {
-    std::shared_ptr<TSubscription> subscription;
-    {
-      std::lock_guard lock(TSubscription::Lock);
-      const auto found = TSubscription::ByNumber.find(reinterpret_cast<uintptr_t>(context));
-      if (found != TSubscription::ByNumber.end()) subscription = found->second.lock();
-    }
+    const std::shared_ptr<TSubscription> subscription = TSubscription::Find(context);
     if (!subscription) return;
     const TNotifyChange told = TChangeReader(subscription->SvcCtx->Environment()).ReadChange(change);
     if (told.Type == cneDereg) subscription->Ended = true;
-    PostToMain(subscription->Owner, [subscription = std::weak_ptr(subscription), told] {
-      const auto alive = subscription.lock();
-      if (alive && alive->Owner->OnChange) alive->Owner->OnChange(told);
+    PostToMain(subscription.get(), [subscription, told] {
+      if (subscription->Owner && subscription->Owner->OnChange) subscription->Owner->OnChange(told);
     });
   });
   return 0;
@@ -128,15 +142,7 @@ OCIHandle TOCIChangeNotification::GetSubscriptionHandle(TOCIConnection& connecti
   if (!(Operations & kRows))
     throw Exception(u"Operations for change notification subscription cannot be empty set");
 
-  auto made = std::make_shared<TSubscription>();
-  made->Owner = this;
-  made->SvcCtx = svcCtx;
-  uintptr_t number;
-  {
-    std::lock_guard lock(TSubscription::Lock);
-    number = ++TSubscription::LastNumber;
-    TSubscription::ByNumber[number] = made;
-  }
+  auto made = TSubscription::Make(this, svcCtx);
   const TOCI8API& api = svcCtx->OCI8();
   const auto check = [&](auto&& call) { CallServer(*svcCtx, call).Check(); };
   check([&] {
@@ -154,7 +160,7 @@ OCIHandle TOCIChangeNotification::GetSubscriptionHandle(TOCIConnection& connecti
   try {
     setNumber(OCI_ATTR_SUBSCR_NAMESPACE, OCI_SUBSCR_NAMESPACE_DBCHANGE);
     set(OCI_ATTR_SUBSCR_CALLBACK, reinterpret_cast<const void*>(&Callback));
-    set(OCI_ATTR_SUBSCR_CTX, reinterpret_cast<const void*>(number));
+    set(OCI_ATTR_SUBSCR_CTX, reinterpret_cast<const void*>(made->Number));
     setNumber(OCI_ATTR_CHNF_ROWIDS, 1);
     setNumber(OCI_ATTR_CHNF_OPERATIONS, (Operations & kRows) == kRows ? 0 : Operations & kRows);
     setNumber(OCI_ATTR_SUBSCR_TIMEOUT, TimeOut);
@@ -175,13 +181,9 @@ OCIHandle TOCIChangeNotification::GetSubscriptionHandle(TOCIConnection& connecti
 void TOCIChangeNotification::Unregister() noexcept {
   const std::shared_ptr<TSubscription> subscription = std::exchange(FSubscription, nullptr);
   if (!subscription) return;
-  RemoveFromMainQueue(this);
+  subscription->Owner = nullptr;
+  RemoveFromMainQueue(subscription.get());
   Quietly([&] {
-    {
-      std::lock_guard lock(TSubscription::Lock);
-      std::erase_if(TSubscription::ByNumber,
-                    [&](const auto& item) { return item.second.lock() == subscription; });
-    }
     TOCISvcCtx& svcCtx = *subscription->SvcCtx;
     TLock lock(svcCtx.CallLock());
     const TOCI8API& api = svcCtx.OCI8();

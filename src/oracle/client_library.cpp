@@ -29,6 +29,21 @@ static fs::path FindLibrary(const fs::path& folder) {
   throw Exception(what + u". A connection with Direct=True needs no Oracle client.");
 }
 
+// What a client's library needs lies beside it, where the system's loader does not look.
+static void* LoadWithNeighbours(const fs::path& library) {
+  for (std::string missing;;) {
+    if (void* const loaded = dlopen(library.c_str(), RTLD_LAZY | RTLD_LOCAL)) return loaded;
+    const std::string error = dlerror();
+    const std::string name = error.substr(0, error.find(':'));
+    std::error_code ignored;
+    if (name == missing || name.find('/') != std::string::npos ||
+        !fs::exists(library.parent_path() / name, ignored) ||
+        !LoadWithNeighbours(library.parent_path() / name))
+      RaiseNotFound(u"Cannot load OCI: " + FromUtf8(error));
+    missing = name;
+  }
+}
+
 void TClientLibrary::Load(const String& home) {
   const char* const variable = std::getenv("ORACLE_HOME");
   const fs::path folder = !home.empty() ? fs::path(ToUtf8(home)) : variable ? fs::path(variable) : fs::path();
@@ -45,8 +60,7 @@ void TClientLibrary::Load(const String& home) {
   if (library.empty())
     RaiseNotFound(Format(u"OCI is not found: there is no %s in %s and %s", FromUtf8(kLibraryName),
                          FromUtf8((folder / "lib").string()), name));
-  FLibrary = dlopen(library.c_str(), RTLD_LAZY | RTLD_LOCAL);
-  if (!FLibrary) RaiseNotFound(u"Cannot load OCI: " + FromUtf8(dlerror()));
+  FLibrary = LoadWithNeighbours(library);
 }
 
 void TClientLibrary::ReadVersion() {

@@ -53,6 +53,7 @@ static constexpr TOptionRow<O> Stored[] = {
     {prStatementCacheSize, &O::StatementCacheSize},
     {prUnicodeAsNational, &O::UnicodeAsNational},
     {prInternalName, &O::InternalName},
+    {prDisconnectMode, &O::DisconnectMode},
     {prDirect, &O::Direct},
     {prCharset, &O::Charset},
     {prCharLength, &O::CharLength},
@@ -132,8 +133,7 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
     case prStatementCacheSize:
       Change(FOptions.StatementCacheSize, value.ToInt32(), [&] { SendStatementCacheSize(); });
       return true;
-    case prDisconnectMode:  // of values that a client library keeps; object types are none of them
-    case prUseOCI7:
+    case prUseOCI7:  // every home has the newer calls only, and takes those
       return true;
   }
   return FOptions.Precisions.SetProp(propId, value) ||

@@ -59,6 +59,7 @@ void TOCIConnection::Connect(const String& connectString) {
   if (FConnected) return;
   try {
     BeginSession(connectString);
+    SendStatementCacheSize();
     FConnected = true;
     SetUpSession();
     TCRConnection::Connect(connectString);
@@ -131,7 +132,6 @@ void TOCIConnection::BeginSession(const String& poolName) {
     return FSvcCtx->OCI8().OCISessionBegin(svcCtx, FSvcCtx->hOCIError(), FhSession, credentials, mode);
   }));
   SetObject(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_SESSION, FhSession);
-  SendStatementCacheSize();
 }
 
 void TOCIConnection::AttachServer() {
@@ -210,10 +210,8 @@ int32_t TOCIConnection::FailoverCallback(void*, void*, void* context, uint32_t t
                                          uint32_t event) noexcept {
   auto& self = *static_cast<TOCIConnection*>(context);
   bool retry = false;
+  if (event == OCI_FO_END) Quietly([&] { self.SetUpSession(); });
   Quietly([&] {
-    if (event == OCI_FO_END)
-      for (int i = nlsDateLanguage; i <= nlsTimeStampTZFormat; ++i)
-        if (self.FNlsParams[i].IsUserDefined) self.SendNlsParam(static_cast<TNlsParamType>(i));
     if (self.OnFailover) self.OnFailover(event, type, retry);
   });
   return retry ? OCI_FO_RETRY : OCI_SUCCESS;

@@ -48,8 +48,9 @@ struct TOCIOptions {
   int ConnectionTimeout = 0;      // seconds
   bool StatementCache = false;    // of a client library, as the size, the name and the port
   int StatementCacheSize = 20;
-  String InternalName;       // how the server calls this client in a distributed transaction
-  int SubscriptionPort = 0;  // where notifications arrive; 0: the library chooses
+  String InternalName;          // how the server calls this client in a distributed transaction
+  int SubscriptionPort = 0;     // where notifications arrive; 0: the library chooses
+  bool DisconnectMode = false;  // objects in fields outlive the session, and cannot be changed
   String HomeName;
   bool Direct = false;
   int IPVersion = 0;  // TIPVersion

@@ -275,6 +275,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.SetSubDataType(subType);
   field.Fixed = field.DBType == odChar || field.DBType == odNChar;
   field.Size = RecordSetClass().GetBufferSize(type, field.Length);
+  if (IsObjectType(type) && command.Connection().Options().DisconnectMode) field.ReadOnly = true;
 }
 
 // REFs show their digits. So do numbers where columns of them do.

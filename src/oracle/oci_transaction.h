@@ -15,7 +15,8 @@ class TOCITransaction : public TCRTransaction {
   static const ClassRecord<TCRTransaction> Class;
 
   bool SetProp(int propId, const Variant& value) override;
-  void StartTransaction() override;  // commits what is open before
+  bool RemoveConnection(TCRConnection* connection) override;  // what its branch has done is undone
+  void StartTransaction() override;                           // commits what is open before
   void Commit() override;
   void Rollback() override;
   void Savepoint(const String& name) override;
@@ -36,11 +37,14 @@ class TOCITransaction : public TCRTransaction {
   };
 
   TOCIConnection& Connection() const;  // the first
-  bool IsDistributed() const { return FConnections.size() != 1 || !FTransactionId.empty(); }
+  bool IsDistributed() const {
+    return FConnections.size() != 1 || !FTransactionId.empty() || (!FBranches.empty() && FBranches[0].Handle);
+  }
   void StartLocal();
   void StartDistributed();
   void StartBranch(size_t index, uint32_t flags);
   void SetBranchName(size_t index);
+  void EndBranch(size_t index) noexcept;
   void EndBranches();
   // On a branch's session; the result is not checked yet.
   TOCIResult CallBranch(size_t index,

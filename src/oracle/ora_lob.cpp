@@ -40,11 +40,11 @@ void TOraLob::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
   if (FLocator && FSvcCtx && &FLocator.Environment().Home() != &FSvcCtx->Home()) FLocator.Free();
 }
 
-bool TOraLob::Ask(
-    const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, int32_t*)> TOCI8API::*question) const {
-  if (!FLocator) return false;
+template <class T>
+T TOraLob::Ask(const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, T*)> TOCI8API::*question) const {
+  if (!FLocator) return 0;
   const TOCIEnvironment& environment = FLocator.Environment();
-  int32_t answer = 0;
+  T answer = 0;
   TOraError::Check((environment.OCI8().*question)(environment.hOCIEnv(), environment.hOCIError(),
                                                   FLocator.Handle(), &answer),
                    environment);
@@ -54,6 +54,7 @@ bool TOraLob::IsInit() const { return Ask(&TOCI8API::OCILobLocatorIsInit); }
 bool TOraLob::IsTemporary() const { return Ask(&TOCI8API::OCILobIsTemporary); }
 
 uint16_t TOraLob::Charset() const { return FIsUnicode ? csUtf16 : SystemCharsetId(); }
+uint8_t TOraLob::Form() const { return IsText() ? Ask(&TOCI8API::OCILobCharSetForm) : SQLCS_IMPLICIT; }
 
 uint32_t TOraLob::LengthLob() {
   if (!IsInit()) return 0;
@@ -125,7 +126,7 @@ int32_t TOraLob::ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint
   int32_t status = OCI_SUCCESS;
   Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
     status = api.OCILobRead2(svcCtx, error, FLocator.Handle(), &amount, &chars, offset, buffer, size, piece,
-                             nullptr, nullptr, charset, 0);
+                             nullptr, nullptr, charset, Form());
     return status == OCI_NEED_DATA ? OCI_SUCCESS : status;
   });
   return status;
@@ -320,7 +321,7 @@ void TOraLob::WriteLob() {
     uint64_t bytes = size, chars = 0;
     Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
       return api.OCILobWrite2(svcCtx, error, FLocator.Handle(), &bytes, &chars, offset, data, size,
-                              OCI_ONE_PIECE, nullptr, nullptr, Charset(), 0);
+                              OCI_ONE_PIECE, nullptr, nullptr, Charset(), Form());
     });
     offset += IsText() ? static_cast<uint32_t>(chars) : size;
   };

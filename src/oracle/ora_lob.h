@@ -87,7 +87,9 @@ class TOraLob : public TCompressedBlob, public TOraValue {
  private:
   bool IsText() const { return FLobType != ltBlob; }
   uint16_t Charset() const;  // of transfers
-  bool Ask(const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, int32_t*)> TOCI8API::*question) const;
+  uint8_t Form() const;
+  template <class T>
+  T Ask(const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, T*)> TOCI8API::*question) const;
   int32_t ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint32_t size, uint8_t piece,
                     uint16_t charset);
   uint32_t ReadAtPlace(uint32_t position, uint32_t count, void* dest);

@@ -1,4 +1,6 @@
 // Distributed transactions: a branch in each session, by way of a client library.
+#include <algorithm>
+
 #include "common/memory.h"
 #include "oracle/oci_connection.h"
 #include "oracle/oci_transaction.h"
@@ -23,9 +25,13 @@ void TOCITransaction::SetBranchQualifier(size_t connection, Bytes value) {
 
 TOCIResult TOCITransaction::CallBranch(
     size_t index, const TOCIEntry<int32_t(OCIHandle, OCIHandle, uint32_t)> TOCI8API::*call, uint32_t flags) {
-  TOCISvcCtx& svcCtx = *ConnectionOf(FConnections[index]).SvcCtx();
-  return CallServer(svcCtx,
-                    [&] { return (svcCtx.OCI8().*call)(svcCtx.hOCISvcCtx(), svcCtx.hOCIError(), flags); });
+  TOCIConnection& connection = ConnectionOf(FConnections[index]);
+  const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx();
+  if (!svcCtx) return {OCI_ERROR, 3114, u"ORA-03114: not connected to ORACLE"};
+  const TOCIConnection::TUnbroken whole(connection);
+  return CallServer(*svcCtx, [&] {
+    return (svcCtx->OCI8().*call)(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), flags);
+  });
 }
 
 // --- Start
@@ -100,21 +106,35 @@ void TOCITransaction::StartBranch(size_t index, uint32_t flags) {
 
 // --- End
 
+void TOCITransaction::EndBranch(size_t index) noexcept {
+  TBranch& branch = FBranches[index];
+  branch.State = tsInactive;
+  TOCIConnection& connection = ConnectionOf(FConnections[index]);
+  const OCIHandle handle = std::exchange(branch.Handle, nullptr);
+  const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx();
+  if (!handle || !svcCtx) return;
+  connection.HasOpenWork = false;
+  Quietly([&] {
+    TLock lock(svcCtx->CallLock());
+    const TOCI8API& api = svcCtx->OCI8();
+    api.OCIAttrSet(svcCtx->hOCISvcCtx(), OCI_HTYPE_SVCCTX, nullptr, 0, OCI_ATTR_TRANS, svcCtx->hOCIError());
+    api.OCIHandleFree(handle, OCI_HTYPE_TRANS);
+  });
+}
+
 void TOCITransaction::EndBranches() {
-  for (size_t i = 0; i < FBranches.size(); ++i) {
-    TBranch& branch = FBranches[i];
-    branch.State = tsInactive;
-    const OCIHandle handle = std::exchange(branch.Handle, nullptr);
-    const Ref<TOCISvcCtx> svcCtx = ConnectionOf(FConnections[i]).SvcCtx();
-    if (!handle || !svcCtx) continue;
-    Quietly([&] {
-      TLock lock(svcCtx->CallLock());
-      const TOCI8API& api = svcCtx->OCI8();
-      api.OCIAttrSet(svcCtx->hOCISvcCtx(), OCI_HTYPE_SVCCTX, nullptr, 0, OCI_ATTR_TRANS, svcCtx->hOCIError());
-      api.OCIHandleFree(handle, OCI_HTYPE_TRANS);
-    });
-  }
+  for (size_t i = 0; i < FBranches.size(); ++i) EndBranch(i);
   FActive = false;
+}
+
+bool TOCITransaction::RemoveConnection(TCRConnection* connection) {
+  const auto index = static_cast<size_t>(std::ranges::find(FConnections, connection) - FConnections.begin());
+  if (index < std::min(FBranches.size(), FConnections.size())) {
+    if (FBranches[index].Handle) Quietly([&] { CallBranch(index, &TOCI8API::OCITransRollback); });
+    EndBranch(index);
+    FBranches.erase(FBranches.begin() + static_cast<ptrdiff_t>(index));
+  }
+  return TCRTransaction::RemoveConnection(connection);
 }
 
 void TOCITransaction::CommitBranches() {
@@ -154,6 +174,7 @@ void TOCITransaction::RollbackBranches() {
   std::exception_ptr failure;
   for (size_t i = 0; i < FBranches.size(); ++i) {
     if (FBranches[i].State != tsActive && FBranches[i].State != tsPrepared) continue;
+    if (!ConnectionOf(FConnections[i]).SvcCtx()) continue;  // the server undoes what a lost session did
     try {
       ConnectionOf(FConnections[i]).Check(CallBranch(i, &TOCI8API::OCITransRollback), true, Component);
     } catch (...) {

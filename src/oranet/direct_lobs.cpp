@@ -28,6 +28,12 @@ static int32_t AskLocator(OCIHandle, OCIHandle, OCIHandle locator, int32_t* flag
 void InstallLobCalls(TOCI8API& api) {
   api.OCILobIsTemporary = AskLocator<&TNetLobLocator::IsTemporary>;
   api.OCILobLocatorIsInit = AskLocator<&TNetLobLocator::IsInit>;
+  api.OCILobCharSetForm = [](OCIHandle, OCIHandle, OCIHandle locator, uint8_t* form) {
+    return On<TNetLobLocator>(locator, [&](TNetLobLocator& lob) -> int32_t {
+      *form = lob.Form();
+      return OCI_SUCCESS;
+    });
+  };
   api.OCILobGetLength = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint32_t* length) {
     return On<TNetSession, TNetLobLocator>(svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) {
       return lob.GetLength(&session, ErrorOf(error), *length);

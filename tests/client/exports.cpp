@@ -5,6 +5,7 @@
 #include <set>
 
 #include "client_calls.h"
+#include "oranet/net_descriptors.h"
 #include "oranet/net_statement.h"
 
 namespace tervak {
@@ -59,6 +60,12 @@ bool IsAllowed(std::string_view, OCIHandle handle, uint32_t type, Value, Size, u
 bool IsAllowed(std::string_view name, OCIHandle handle, uint32_t type) {
   std::lock_guard lock(Mutex);
   return !name.ends_with("Free") || (HasType(handle, type) && !Prepared.contains(handle));
+}
+// OCILobRead2, OCILobWrite2
+template <class Buffer>
+bool IsAllowed(std::string_view, OCIHandle, OCIHandle, OCIHandle locator, uint64_t*, uint64_t*, uint64_t,
+               Buffer, uint64_t, uint8_t, void*, void*, uint16_t, uint8_t form) {
+  return std::max(dynamic_cast<TNetLobLocator&>(*ObjectOf(locator)).Form(), SQLCS_IMPLICIT) == form;
 }
 bool IsAllowed(std::string_view name, OCIHandle stmt, OCIHandle, const void*, uint32_t, uint32_t) {
   std::lock_guard lock(Mutex);
@@ -125,8 +132,10 @@ using namespace tervak;
 #include "oranet/oci_entries.inc"
 #undef OCI_ENTRY
 
+extern "C" const int32_t ClientVersion[5];
 extern "C" __attribute__((visibility("default"))) void OCIClientVersion(int32_t* major, int32_t* minor,
                                                                         int32_t* update, int32_t* patch,
                                                                         int32_t* portUpdate) {
-  *major = 19, *minor = 3, *update = *patch = *portUpdate = 0;
+  int32_t* const parts[] = {major, minor, update, patch, portUpdate};
+  for (int i = 0; i < 5; ++i) *parts[i] = ClientVersion[i];
 }

@@ -92,16 +92,20 @@ struct TPooled {
 };
 std::multimap<AnsiString, TPooled> Idle;  // by pool
 std::map<OCIHandle, std::pair<AnsiString, TPooled>> Taken;
-std::map<AnsiString, AnsiString> Servers;
+struct TPool {
+  AnsiString Server;
+  uint32_t Mode;
+};
+std::map<AnsiString, TPool> Pools;
 
 int32_t CreatePool(OCIHandle, OCIHandle, OCIHandle pool, void** name, uint32_t* nameLength,
                    const void* server, uint32_t serverLength, uint32_t min, uint32_t max, uint32_t,
-                   const void*, uint32_t, const void*, uint32_t, uint32_t) {
+                   const void*, uint32_t, const void*, uint32_t, uint32_t mode) {
   if (min > max) return OCI_ERROR;
   std::lock_guard lock(Facts().Lock);
   AnsiString& made = dynamic_cast<TPlainHandle&>(*ObjectOf(pool)).Texts[0];
-  made = "pool " + std::to_string(Servers.size());
-  Servers[made].assign(static_cast<const char*>(server), serverLength);
+  made = "pool " + std::to_string(Pools.size());
+  Pools[made] = {{static_cast<const char*>(server), serverLength}, mode};
   *name = made.data();
   *nameLength = static_cast<uint32_t>(made.size());
   return OCI_SUCCESS;
@@ -111,7 +115,7 @@ int32_t GetSession(OCIHandle env, OCIHandle error, OCIHandle* svcCtx, OCIHandle 
                    uint32_t poolLength, const void*, uint32_t, void**, uint32_t*, int32_t*, uint32_t mode) {
   std::lock_guard lock(Facts().Lock);
   const AnsiString name(static_cast<const char*>(pool), poolLength);
-  if (mode != OCI_SESSGET_SPOOL || !Servers.contains(name)) return OCI_ERROR;
+  if (mode != OCI_SESSGET_SPOOL || !Pools.contains(name)) return OCI_ERROR;
   const auto& wanted = dynamic_cast<TNetAuthInfo&>(*ObjectOf(user));
   const AnsiString account = ToUtf8(wanted.Username + u"/" + wanted.Password);
   for (auto it = Idle.lower_bound(name); it != Idle.upper_bound(name); ++it)
@@ -129,10 +133,11 @@ int32_t GetSession(OCIHandle env, OCIHandle error, OCIHandle* svcCtx, OCIHandle 
   auto& info = dynamic_cast<TNetAuthInfo&>(*ObjectOf(made.User));
   info.Username = wanted.Username;
   info.Password = wanted.Password;
-  api.OCIServerAttach(made.Server, error, Servers[name].data(), static_cast<int32_t>(Servers[name].size()),
-                      0);
+  const TPool& from = Pools[name];
+  api.OCIServerAttach(made.Server, error, from.Server.data(), static_cast<int32_t>(from.Server.size()), 0);
   api.OCIAttrSet(made.SvcCtx, OCI_HTYPE_SVCCTX, made.Server, 0, OCI_ATTR_SERVER, error);
-  const int32_t status = api.OCISessionBegin(made.SvcCtx, error, made.User, OCI_CRED_RDBMS, 0);
+  const int32_t status = api.OCISessionBegin(made.SvcCtx, error, made.User, OCI_CRED_RDBMS,
+                                             from.Mode & OCI_SPC_STMTCACHE ? OCI_STMT_CACHE : 0);
   if (status == OCI_ERROR) return status;
   Taken[made.SvcCtx] = {name, made};
   *svcCtx = made.SvcCtx;
@@ -154,7 +159,7 @@ int32_t DestroyPool(OCIHandle pool, OCIHandle, uint32_t) {
   const AnsiString name = dynamic_cast<TPlainHandle&>(*ObjectOf(pool)).Texts[0];
   for (auto it = Idle.lower_bound(name); it != Idle.upper_bound(name); it = Idle.erase(it))
     for (OCIHandle handle : {it->second.SvcCtx, it->second.Server, it->second.User}) delete ObjectOf(handle);
-  return Servers.erase(name) ? OCI_SUCCESS : OCI_ERROR;
+  return Pools.erase(name) ? OCI_SUCCESS : OCI_ERROR;
 }
 
 }  // namespace

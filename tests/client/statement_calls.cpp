@@ -64,6 +64,36 @@ uint32_t RowCount(OCIHandle stmt) {
   return count;
 }
 
+// Pieces of rows that are skipped do not reach the callbacks.
+struct TPieces {
+  void* Context;
+  TOCIDefineCallback Callback;
+};
+std::map<OCIHandle, TPieces> Pieces;  // by define
+thread_local bool Skips = false;
+
+int32_t GivePiece(void*, OCIHandle define, uint32_t iteration, void** buffer, uint32_t** length,
+                  uint8_t* piece, void** indicator, uint16_t** returnCode) {
+  if (!Skips) {
+    std::unique_lock lock(Facts().Lock);
+    const TPieces to = Pieces[define];
+    lock.unlock();
+    return to.Callback(to.Context, define, iteration, buffer, length, piece, indicator, returnCode);
+  }
+  static thread_local char unused[1 << 16];
+  static thread_local uint32_t size;
+  static thread_local int16_t null;
+  size = sizeof unused;
+  *buffer = unused, *length = &size, *indicator = &null, *returnCode = nullptr, *piece = OCI_NEXT_PIECE;
+  return OCI_CONTINUE;
+}
+
+int32_t DefineDynamic(OCIHandle define, OCIHandle error, void* context, TOCIDefineCallback callback) {
+  std::lock_guard lock(Facts().Lock);
+  Pieces[define] = {context, callback};
+  return DirectAPI().OCIDefineDynamic(define, error, nullptr, GivePiece);
+}
+
 int32_t Fetch(OCIHandle stmt, OCIHandle error, uint32_t rows, uint16_t orientation, int32_t offset,
               uint32_t mode) {
   const TOCI8API& api = DirectAPI();
@@ -80,8 +110,10 @@ int32_t Fetch(OCIHandle stmt, OCIHandle error, uint32_t rows, uint16_t orientati
     if (orientation == OCI_FETCH_ABSOLUTE && offset < 1) return OCI_ERROR;
     api.OCIStmtExecute(facts.SvcCtx, stmt, error, 0, 0, nullptr, nullptr, 0);
     const uint32_t skipped = orientation == OCI_FETCH_LAST ? UINT32_MAX : static_cast<uint32_t>(offset) - 1;
+    Skips = true;
     for (uint32_t i = 0; i < skipped; ++i)
       if (next(1) != OCI_SUCCESS) break;
+    Skips = false;
   }
   const int32_t status = orientation == OCI_FETCH_LAST ? OCI_SUCCESS : next(rows);
   facts.LastRow = std::max(facts.LastRow, RowCount(stmt));
@@ -106,6 +138,7 @@ void InstallStatements(TOCI8API& api) {
   api.OCISessionEnd = EndSession;
   api.OCIStmtExecute = Execute;
   api.OCIStmtFetch2 = Fetch;
+  api.OCIDefineDynamic = DefineDynamic;
   api.OCIAttrGet = GetAttribute;
 }
 

@@ -174,10 +174,19 @@ TEST_F(ClientLibrary, CommitsTheBranchesOfATransactionTogether) {
       commit ? transaction->Commit() : transaction->Rollback();
       EXPECT_FALSE(transaction->GetInTransaction());
       for (TOCIConnection* connection : both) {
+        EXPECT_FALSE(connection->HasOpenWork);
         EXPECT_EQ(run(*connection, u"delete from branches"), commit ? 1 : 0);
         connection->GetInternalTransaction().Commit();
       }
     }
+    // Who leaves takes nothing along.
+    transaction->StartTransaction();
+    for (TOCIConnection* connection : both) run(*connection, u"insert into branches values (2)");
+    transaction->RemoveConnection(both[0]);
+    transaction->Commit();
+    EXPECT_EQ(run(*both[0], u"delete from branches"), 0);
+    EXPECT_EQ(run(*both[1], u"delete from branches"), 1);
+    both[1]->GetInternalTransaction().Commit();
   }
 }
 
@@ -204,6 +213,7 @@ TEST_F(ClientLibrary, KeepsPreparedStatements) {
 
 TEST_F(ClientLibrary, MovesALostSessionAndTellsOfIt) {
   Connection->SetProp(prDateFormat, u"YYYY");
+  Connection->SetProp(prSchema, u"hr");
   std::vector<uint32_t> events;
   Connection->OnFailover = [&](uint32_t event, uint32_t, bool& retry) {
     events.push_back(event);
@@ -214,6 +224,7 @@ TEST_F(ClientLibrary, MovesALostSessionAndTellsOfIt) {
   EXPECT_EQ(events, (std::vector<uint32_t>{OCI_FO_BEGIN, OCI_FO_END}));
   EXPECT_EQ(Select(u"select to_char(date '2024-02-29') into :r from dual"),
             u"2024");  // the session has its settings
+  EXPECT_EQ(Connection->GetCurrentSchema(), u"HR");
 }
 
 TEST_F(ClientLibrary, OpensSessionsThroughAnother) {
@@ -229,9 +240,10 @@ TEST_F(ClientLibrary, OpensSessionsThroughAnother) {
 
 // The record set keeps one block, and still shows every row in both directions.
 TEST_F(ClientLibrary, GoesBackWithoutKeepingRows) {
-  Run(u"create table numbers (id number(6), t varchar2(20), seen timestamp)");
+  Run(u"create table numbers (id number(6), t varchar2(20), seen timestamp, note long)");
   {
-    const auto insert = NewCommand(u"insert into numbers values (:id, :t, timestamp '2024-02-29 13:45:59')");
+    const auto insert =
+        NewCommand(u"insert into numbers values (:id, :t, timestamp '2024-02-29 13:45:59', 'note €' || :id)");
     for (int i = 0; i < 2; ++i) {
       insert->Params[i].SetDataType(i ? dtWideString : dtInt32);
       insert->Params[i].SetSize(20);
@@ -241,6 +253,11 @@ TEST_F(ClientLibrary, GoesBackWithoutKeepingRows) {
     }
     insert->ExecuteBatch(100);
   }
+  const String longest(100'000, u'€');
+  const auto update = NewCommand(u"update numbers set note = :note where id = 50");
+  update->Params[0].SetDataType(dtWideMemo);
+  update->Params[0].SetValue(longest);
+  update->Execute();
   const Own<TCRRecordSet> data = TOCIRecordSetClass::Get().Make();
   data->SetConnection(Connection.get());
   data->SetCommandSQL(u"select * from numbers order by id");
@@ -248,7 +265,12 @@ TEST_F(ClientLibrary, GoesBackWithoutKeepingRows) {
   data->GetCommand().SetProp(prScrollableCursor, true);
   data->Open();
   RecBufHolder record(*data);
-  const auto id = [&] { return data->GetFieldAsVariant(data->Fields()[0], record).ToInt32(); };
+  const auto id = [&] {
+    const int number = data->GetFieldAsVariant(data->Fields()[0], record).ToInt32();
+    EXPECT_EQ(data->GetFieldAsVariant(data->Fields()[3], record).ToString(),
+              number == 50 ? longest : u"note €" + IntToStr(number));
+    return number;
+  };
   int expected = 0;
   for (data->SetToBegin(); data->GetNextRecord(record), !data->GetEOF();) ASSERT_EQ(id(), ++expected);
   EXPECT_EQ(expected, 100);

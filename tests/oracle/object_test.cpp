@@ -61,9 +61,11 @@ TEST_F(OraObjects, FieldsShowTheAttributesOfTheirObjects) {
   for (const bool unicode : {false, true}) {
     Connection->SetProp(prUseUnicode, unicode);
     ObjectTypes().ClearTypes(*Connection->SvcCtx());
+    Connection->SetProp(prDisconnectMode, unicode);
     Connection->Disconnect();
     Connection->Connect();
     const auto data = Query(u"select * from orders order by id");
+    EXPECT_EQ(data->FieldByName(u"BODY")->ReadOnly, unicode);  // it may outlive the session
     RecBufHolder record(*data);
     data->GetNextRecord(record);
     const auto read = [&](const char16_t* name) {

@@ -82,6 +82,7 @@ TEST_F(PooledTest, SessionsOfAClientLibraryAreReused) {
   Connection.SpecificOptions.SetValue(u"PoolingType", u"optOCI");
   Connection.SpecificOptions.SetValue(u"Direct", u"False");
   Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+  Connection.SpecificOptions.SetValue(u"StatementCache", u"True");
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(Rows(u"select dummy from dual"), u"X");
     Connection.Disconnect();
