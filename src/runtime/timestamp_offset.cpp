@@ -56,28 +56,35 @@ bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
          std::abs(value.TimeZoneMinute) < 60 && (value.TimeZoneHour != 14 || value.TimeZoneMinute <= 0);
 }
 
+std::optional<int> TakeUtcOffset(StringView& text) {
+  const size_t sign = text.find_last_of(u"+-");  // a date may have some of its own
+  if (sign == StringView::npos || sign == 0 || text[sign - 1] != u' ') return std::nullopt;
+  const StringView offset = text.substr(sign + 1);
+  const size_t colon = std::min(offset.find(u':'), offset.size());
+  const auto hours = TryStrToInt(offset.substr(0, colon));
+  const auto minutes = colon < offset.size() ? TryStrToInt(offset.substr(colon + 1)) : 0;
+  if (!hours || !minutes || *hours < 0 || *hours > 14 || *minutes < 0 || *minutes > 59) return std::nullopt;
+  const int total = *hours * 60 + *minutes;
+  const bool west = text[sign] == u'-';
+  text = text.substr(0, sign - 1);
+  return west ? -total : total;
+}
+
+void SetUtcOffset(TSQLTimeStampOffset& value, int minutes) {
+  value.TimeZoneHour = static_cast<int16_t>(minutes / 60);
+  const int rest = minutes % 60;
+  value.TimeZoneMinute = static_cast<int16_t>(value.TimeZoneHour ? std::abs(rest) : rest);
+}
+
 bool TryStrToSQLTimeStampOffset(StringView text, TSQLTimeStampOffset& into, int fractionDigits) {
   if (text.empty()) return false;
-  StringView dateTime = text, offset;
-  bool negative = false;
-  if (const size_t separator = text.find(FormatSettings.TimeSeparator); separator != StringView::npos) {
-    const size_t blank = text.find(u' ', separator);
-    const size_t sign = blank == StringView::npos ? blank : text.find_first_not_of(u' ', blank);
-    if (sign != StringView::npos) {
-      dateTime = text.substr(0, blank);
-      negative = text[sign] == '-';
-      offset = text.substr(sign + 1);
-    }
-  }
-  const auto parsed = TryStrToDateTime(dateTime);
+  const int offset = TakeUtcOffset(text).value_or(0);
+  const auto parsed = TryStrToDateTime(text);
   into = {};
   if (!parsed) return false;
   TSQLTimeStampOffset value = DateTimeToSQLTimeStampOffset(*parsed);
-  if (value.Fractions == 0) value.Fractions = ParseTimeFractions(dateTime, FormatSettings, fractionDigits);
-  int hour = 0, minute = 0, second, ms;
-  if (!offset.empty()) DecodeTime(StrToTime(offset), hour, minute, second, ms);
-  value.TimeZoneHour = static_cast<int16_t>(negative ? -hour : hour);
-  value.TimeZoneMinute = static_cast<int16_t>(negative && hour == 0 ? -minute : minute);
+  if (value.Fractions == 0) value.Fractions = ParseTimeFractions(text, FormatSettings, fractionDigits);
+  SetUtcOffset(value, offset);
   if (!IsValidSQLTimeStampOffset(value)) return false;
   into = value;
   return true;

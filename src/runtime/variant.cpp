@@ -304,11 +304,9 @@ TSQLTimeStampOffset Variant::ToSQLTimeStampOffset() const {
   if (FType == varSQLTimeStampOffset) return std::get<TSQLTimeStampOffset>(FValue);
   if (IsStr()) {  // "... +02:00"; without an offset the local one holds
     const String text = ToString();
-    const size_t sign = text.find_last_of(u"+-");
+    StringView local = text;
     TSQLTimeStampOffset stamp;
-    if (sign != String::npos && sign > 0 && text[sign - 1] == u' ' &&
-        TryStrToSQLTimeStampOffset(text, stamp, 3))
-      return stamp;
+    if (TakeUtcOffset(local) && TryStrToSQLTimeStampOffset(text, stamp, 3)) return stamp;
   }
   return DateTimeToSQLTimeStampOffset(ToDate());
 }

@@ -1,5 +1,6 @@
 #include "common/guid.h"
 #include "recordstore/blob.h"
+#include "runtime/timestamp_offset.h"
 #include "typemap/put_date.h"
 #include "typemap/put_number.h"
 
@@ -56,6 +57,8 @@ TFormatSettings SettingsFor(StringView format, TDataTypeCode dest) {
 
 template <TDataTypeCode D>
 TConvertStatus TextToDate(TConvertInfo& info, StringView text) {
+  std::optional<int> offset;
+  if constexpr (D == dtSQLTimeStampOffset) offset = TakeUtcOffset(text);
   const auto value =
       info.Format.empty() ? TryStrToDateTime(text) : TryStrToDateTime(text, SettingsFor(info.Format, D));
   TDateRead date;
@@ -64,7 +67,13 @@ TConvertStatus TextToDate(TConvertInfo& info, StringView text) {
   else
     date.Status = csInvalidDateTimeValue;
   if (D == dtTime) date.Stamp.Date = DateDelta;  // texts of times may have a date
-  return PutDate<D>(info, date);
+  const TConvertStatus status = PutDate<D>(info, date);
+  if (offset && status == csSuccess) {
+    auto stamp = Marshal::Read<TSQLTimeStampOffset>(info.Dest);
+    SetUtcOffset(stamp, *offset);
+    Marshal::Write<TSQLTimeStampOffset>(info.Dest, 0, stamp);
+  }
+  return status;
 }
 
 // --- GUIDs

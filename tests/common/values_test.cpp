@@ -4,10 +4,10 @@
 #include "common/compress.h"
 #include "common/decimals.h"
 #include "common/guid.h"
-#include "runtime/hex.h"
 #include "common/memory.h"
-#include "runtime/timestamp_offset.h"
 #include "common/variant_equal.h"
+#include "runtime/hex.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 namespace {
@@ -47,6 +47,8 @@ TEST(TimeStampOffset, ParsesAndConvertsToUtc) {
       {u"2021-03-04 05:06:07 +00:30", 0, 30, u"2021-03-04 04:36"},
       {u"2021-03-04 05:06:07 -00:30", 0, -30, u"2021-03-04 05:36"},
       {u"2021-03-04 05:06:07", 0, 0, u"2021-03-04 05:06"},
+      {u"2021-03-04 -08:00", -8, 0, u"2021-03-04 08:00"},
+      {u"2021-03-04 05:06:07 PM +02:00", 2, 0, u"2021-03-04 15:06"},
   };
   for (const auto& c : cases) {
     const auto value = StrToSQLTimeStampOffset(c.Text, 3);
