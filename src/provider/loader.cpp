@@ -93,7 +93,10 @@ void TCRLoader::PutColumnData(int column, int row, const Variant& value) {
 }
 
 void TCRLoader::DiscardRow() {
-  if (FLastRow > FLoadedRows) --FLastRow;
+  if (FLastRow <= FLoadedRows) return;
+  // The next row takes its place, and may leave columns out.
+  for (size_t i = 0; i < Columns.size(); ++i) DoPutColumnData(static_cast<int>(i), FLastRow, Variant::Null());
+  --FLastRow;
 }
 
 }  // namespace tervak

@@ -39,13 +39,16 @@ TEST_F(OraLoader, SendsRowsInBatches) {
   }
   EXPECT_EQ(Count(), 400);
   Loader->PutColumnData(0, 451, 1);
+  Loader->PutColumnData(1, 451, u"discarded");
+  Loader->PutColumnData(3, 451, u"discarded");
   Loader->DiscardRow();
+  Loader->PutColumnData(0, 451, 451);
   Loader->DoLoad();
   Loader->DoLoad();  // nothing is left
   Loader->Finish();
-  EXPECT_EQ(Count(), 450);
+  EXPECT_EQ(Count(), 451);
   EXPECT_EQ(Count(u"name like 'näme%' and mod(id, 2) = 1"), 225);
-  EXPECT_EQ(Count(u"name is null and \"Note\" is null"), 225);
+  EXPECT_EQ(Count(u"name is null and \"Note\" is null"), 226);
   EXPECT_EQ(Count(u"born = date '2021-03-05' + id"), 450);
   EXPECT_EQ(Count(u"price = 12345678901234567890.5"), 450);
   EXPECT_EQ(Select(u"select to_char(\"Note\") into :r from load where id = 407"), u"note €407");
