@@ -1,5 +1,7 @@
 #include "oracle/ora_object.h"
 
+#include <algorithm>
+
 #include "common/memory.h"
 #include "oracle/ora_date.h"
 #include "oracle/ora_error.h"
@@ -107,9 +109,13 @@ static TOraValue& ChildValue(TSharedObject& child) { return dynamic_cast<TOraVal
 void TOraObject::BeforeBind() {
   TNetObject& instance = CheckAlloc();
   for (auto& [index, child] : FChildren) {
-    TNetSlot* const slot = instance.SlotAt(index);
-    if (!slot) continue;
     TOraValue& value = ChildValue(*child);
+    TNetSlot* slot = instance.IsNull() ? nullptr : instance.SlotAt(index);
+    if (!slot) {
+      if (value.GetIsNull()) continue;
+      MakeSlot(index);
+      slot = instance.SlotAt(index);
+    }
     value.SetOCISvcCtx(FSvcCtx);
     value.BeforeStore();
     TNetHandle* const object = ObjectOf(*value.OCIHandlePtr());
@@ -119,7 +125,9 @@ void TOraObject::BeforeBind() {
 
 bool TOraObject::GetIsNull() {
   const TNetObject* const instance = Instance();
-  return !instance || instance->IsNull();
+  if (instance && !instance->IsNull()) return false;
+  // What was written to the object of an attribute comes into the value later.
+  return std::ranges::all_of(FChildren, [](auto& child) { return ChildValue(*child.second).GetIsNull(); });
 }
 
 void TOraObject::SetIsNull(bool value) {
@@ -179,13 +187,10 @@ TOraObject::TPlace TOraObject::Locate(StringView path, bool create) {
     TOraObject& holder = *place.Holder;
     place.Attribute = step.Attribute;
     place.Index = step.Index >= 0 ? step.Index : step.Attribute->AttributeNo - 1;
-    if (create) {
-      holder.SetIsNull(false);
-      if (step.Index >= 0) static_cast<TOraArray&>(holder).InsertItem(step.Index);
-    }
+    if (create) holder.MakeSlot(place.Index);
     TNetObject* const instance = holder.Instance();
     place.Slot = instance && !instance->IsNull() ? instance->SlotAt(place.Index) : nullptr;
-    if (!place.Slot) break;
+    if (create && !place.Slot) throw Exception(u"Object is not allocated");
   }
   return place;
 }
@@ -229,9 +234,8 @@ TSharedObject* TOraObject::AttributeObject(StringView path) {
 
 bool TOraObject::GetAttrIsNull(StringView path) {
   const TPlace place = Locate(path, false);
-  if (!place.Slot) return true;
   TSharedObject* const child = place.Holder->FindChild(place.Index);
-  return child ? ChildValue(*child).GetIsNull() : place.Slot->IsNull();
+  return child ? ChildValue(*child).GetIsNull() : !place.Slot || place.Slot->IsNull();
 }
 
 // --- Plain values
@@ -474,6 +478,11 @@ int TOraArray::AppendItem() {
                                   collection.GetCount(), collection.MaxCount() - 1));
   SetIsNull(false);
   return collection.GetCount() - 1;
+}
+
+void TOraArray::MakeSlot(int index) {
+  SetIsNull(false);
+  InsertItem(index);
 }
 
 void TOraArray::InsertItem(int index) {

@@ -76,6 +76,7 @@ class TOraObject : public TDBObject, public TOraValue {
   TNetObject& CheckAlloc();
   void FreeChildren(int from = 0) noexcept;  // those of the elements from there on
   virtual void CheckType() const;
+  virtual void MakeSlot(int) { SetIsNull(false); }       // for an attribute or element that gets a value
   virtual StringView OwnTypeName() const { return {}; }  // of those that can have only one type
   virtual bool LiesInOwner() const { return FOwner; }
   TOraObject* Owner() const { return FOwner; }
@@ -120,6 +121,7 @@ class TOraArray : public TOraObject {
   void InsertItem(int index);  // appends until there is such an element
 
  protected:
+  void MakeSlot(int index) override;
   TNetCollection& Collection() { return dynamic_cast<TNetCollection&>(CheckAlloc()); }
   void CheckType() const override;  // "Type of object must be Array"
 };

@@ -159,6 +159,41 @@ TEST_F(OraObjects, NullsOfObjectsAndWhatLiesInThem) {
   EXPECT_THROW(NewShared<TOraObject>()->AllocObject(), Exception);
 }
 
+// The objects of attributes can be written to before what holds them is there.
+TEST_F(OraObjects, ValuesOfAttributesBringTheirHoldersAlong) {
+  Run(u"create type visit_t as object (seen timestamp(3), note clob, page xmltype)");
+  Run(u"create type visits_t as table of visit_t");
+  Run(u"create type guest_t as object (name varchar2(10), last visit_t, visits visits_t)");
+  Run(u"create table guests (guest guest_t)");
+  Run(u"insert into guests values (guest_t('A', null, null))");
+  const auto guest = [&] {
+    const auto data = Query(u"select guest from guests");
+    RecBufHolder record(*data);
+    data->GetNextRecord(record);
+    return Ref(data->GetFieldAsVariant(data->Fields()[0], record).ObjectAs<TOraObject>());
+  };
+  for (const Ref<TOraObject>& written : {guest(), Make(u"guest_t")}) {
+    EXPECT_EQ(written->ReadObject<TOraLob>(u"last.note").GetAsWideString(), u"");
+    EXPECT_TRUE(written->GetAttrIsNull(u"last"));
+    written->ReadObject<TOraTimeStamp>(u"last.seen").SetAsDateTime(EncodeDate(2024, 2, 29));
+    written->ReadObject<TOraXML>(u"visits[1].page").SetAsString(u"<a/>");
+    EXPECT_FALSE(written->GetAttrIsNull(u"last"));
+    auto update = NewCommand(u"update guests set guest = :guest");
+    update->Params[0].SetDataType(dtObject);
+    update->Params[0].SetObject(written.Get());
+    update->Execute();
+    const Ref<TOraObject> read = guest();
+    EXPECT_EQ(read->ReadObject<TOraTimeStamp>(u"last.seen").GetAsDateTime(), EncodeDate(2024, 2, 29));
+    EXPECT_EQ(read->ReadObject<TOraXML>(u"visits[1].page").GetAsString(), u"<a/>");
+    EXPECT_TRUE(read->GetAttrIsNull(u"visits[0]"));
+    EXPECT_TRUE(read->GetAttrIsNull(u"last.note"));
+    Run(u"update guests set guest = guest_t('A', null, null)");
+  }
+  for (const char16_t* sql :
+       {u"drop table guests", u"drop type guest_t", u"drop type visits_t", u"drop type visit_t"})
+    Run(sql);
+}
+
 TEST_F(OraObjects, CollectionsGrowShrinkAndTravel) {
   const auto lines = Make<TOraArray>(u"lines_t");
   EXPECT_EQ(lines->GetMaxSize(), 4);
