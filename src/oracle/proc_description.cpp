@@ -86,20 +86,38 @@ struct TArgumentType {
   bool National;
 };
 
-std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String& owner,
-                                         const String& package, const String& object, int overload) {
-  String sql = u"select ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME, CHARACTER_SET_NAME from " +
-               (owner.empty() ? String(u"USER_ARGUMENTS where ")
-                              : u"ALL_ARGUMENTS where OWNER = " + QuotedStr(owner) + u" and ") +
-               u"OBJECT_NAME = " + QuotedStr(object);
-  sql +=
-      package.empty() ? String(u" and PACKAGE_NAME is null") : u" and PACKAGE_NAME = " + QuotedStr(package);
-  sql += Format(u" and nvl(OVERLOAD, 1) = %d and DATA_LEVEL = 0 order by POSITION", overload);
+// Where a procedure is, past synonyms.
+struct TProcPlace {
+  String Owner, Package, Name;
+};
 
+TProcPlace FindProcedure(TCRConnection& connection, const String& procedure) {
+  const auto command = connection.GetInternalCommand();
+  command->SetSQL(
+      u"begin sys.dbms_utility.name_resolve(:name, 1, :owner, :package, :procedure, :link, :kind, :id); "
+      u"end;");
+  TParamDescs& params = command->Params;
+  for (int i = 0; i < params.Count(); ++i) {
+    params[i].SetDataType(dtWideString);
+    params[i].SetParamType(i == 0 ? pdInput : pdOutput);
+    params[i].SetSize(i == 0 ? static_cast<int>(procedure.size()) : 128);
+  }
+  params[0].SetValue(procedure);
+  command->Execute();
+  return {params[1].GetValue().ToString(), params[2].GetValue().ToString(), params[3].GetValue().ToString()};
+}
+
+std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String& procedure, int overload) {
+  const TProcPlace place = FindProcedure(connection, procedure);
   const Own<TCRRecordSet> data = connection.GetRecordSetClass().Make();
   data->SetConnection(&connection);
   data->SetProp(prFetchAll, true);
-  data->SetCommandSQL(sql);
+  data->SetCommandSQL(Format(
+      uR"(select ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME, CHARACTER_SET_NAME from SYS.ALL_ARGUMENTS
+          where OWNER = %s and PACKAGE_NAME %s and OBJECT_NAME = %s and nvl(OVERLOAD, 1) = %d and DATA_LEVEL = 0
+          order by POSITION)",
+      QuotedStr(place.Owner), place.Package.empty() ? String(u"is null") : u"= " + QuotedStr(place.Package),
+      QuotedStr(place.Name), overload));
   data->Open();
   std::vector<TArgumentType> arguments;
   RecBufHolder record(*data);
@@ -109,23 +127,6 @@ std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String
     };
     arguments.push_back({text(0), text(1), text(2), text(3) == u"NCHAR_CS"});
   }
-  return arguments;
-}
-
-std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String& procedure, int overload) {
-  const TOCISQLInfo& info = OracleSQLInfo();
-  const auto plain = [&](const String& name) { return info.NormalizeName(name, false, true); };
-  TSQLObjectInfo member, holder;
-  info.SplitObjectName(procedure, member);
-  if (!member.Schema.empty()) {  // of three parts it knows the last two
-    const size_t linkSize = member.DBLink.empty() ? 0 : member.DBLink.size() + 1;
-    info.SplitObjectName(procedure.substr(0, procedure.size() - linkSize - member.Name.size() - 1), holder);
-  }
-  const String object = plain(member.Name), package = plain(holder.Name);
-  std::vector<TArgumentType> arguments =
-      ReadArguments(connection, plain(holder.Schema), package, object, overload);
-  if (arguments.empty() && !package.empty() && holder.Schema.empty())  // owner.procedure
-    arguments = ReadArguments(connection, package, {}, object, overload);
   return arguments;
 }
 
@@ -172,8 +173,8 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
     if (std::exchange(wantElement, row.Level == 0 && row.Code == kTableCode) && row.Level > 0)
       param->IsTable = true;
     if (wantElement) continue;
-    if (const TOraTypeInfo* type = FindOraTypeByCode(static_cast<uint16_t>(row.Code));
-        IsProcObject(row.Code) || (type && IsCharSubType(type->SubType)))
+    const TOraTypeInfo* const type = FindOraTypeByCode(static_cast<uint16_t>(row.Code));
+    if (row.Level == 0 && (IsProcObject(row.Code) || (type && IsCharSubType(type->SubType))))
       typed.emplace_back(row.Name, param);
     if (!IsProcObject(row.Code)) SetProcParamType(*param, row.Code, row.Length, row.Precision, row.Scale);
   }

@@ -73,7 +73,11 @@ TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {
                                        ";X 1 " + std::to_string(dtXML) + ";T 1 " + std::to_string(dtString) +
                                        ";V 1 " + std::to_string(dtString) + ";");
 
-  EXPECT_EQ(Describe(u"scott.add_to").substr(0, 6), "P 3 " + std::to_string(dtObject));
+  Run(u"create synonym plenty for many");
+  Run(u"create synonym add_up for add_to");
+  EXPECT_EQ(Describe(u"plenty.q:2"), Describe(u"many.q:2"));
+  for (const char16_t* name : {u"scott.add_to", u"add_up", u"\"ADD_TO\""})
+    EXPECT_EQ(Describe(name).substr(0, 6), "P 3 " + std::to_string(dtObject)) << ToUtf8(name);
 
   auto command = NewCommand(u"");
   command->CreateProcCall(u"add_to", true, false);
@@ -86,8 +90,8 @@ TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {
   command->Execute();
   EXPECT_EQ(pair.ReadInteger(u"a"), 5);
   EXPECT_EQ(pair.ReadString(u"b"), u"xÿ€");
-  for (const char16_t* sql :
-       {u"drop procedure add_to", u"drop package many", u"drop type pairs_t", u"drop type pair_t"})
+  for (const char16_t* sql : {u"drop synonym plenty", u"drop synonym add_up", u"drop procedure add_to",
+                              u"drop package many", u"drop type pairs_t", u"drop type pair_t"})
     Run(sql);
 }
 

@@ -107,8 +107,10 @@ class Interpreter final : public Names {
   bool CallEvents(const std::string& name, const Expr& e);
   // DBMS_DESCRIBE.DESCRIBE_PROCEDURE: the parameters of a stored subprogram as twelve arrays.
   void Describe(const Expr& e);
-  // Those of a name: PROCEDURE, PACKAGE.PROCEDURE, with or without the owner.
-  std::vector<Subprogram> Subprograms(const Catalogue& catalogue, const std::string& name) const;
+  void ResolveName(const Expr& e);  // DBMS_UTILITY.NAME_RESOLVE, of subprograms
+  // Of PROCEDURE or PACKAGE.PROCEDURE, with or without the owner: the subprogram, or the package and the member's
+  // name. Null when there is none.
+  std::pair<ObjectPtr, std::string> FindSubprogram(const Catalogue& catalogue, const std::string& name) const;
   void CallProcedure(const Expr& e);
   void CallLobs(const std::string& name, const Expr& e);  // DBMS_LOB
 

@@ -82,10 +82,14 @@ bool Interpreter::CallEvents(const std::string& name, const Expr& e) {
 // --- DBMS_DESCRIBE
 
 void Interpreter::Describe(const Expr& e) {
-  std::string name = Upper(Text(*e.args[0]));
-  while (!name.empty() && (name.back() == '\0' || name.back() == ' ')) name.pop_back();
+  const std::string name = Text(*e.args[0]);
   const CataloguePtr catalogue = FEngine.database().Current();
-  const std::vector<Argument> rows = ArgumentsOf(Subprograms(*catalogue, name));
+  const auto [object, member] = FindSubprogram(*catalogue, name);
+  std::vector<Subprogram> subprograms =
+      object ? SubprogramsOf(*catalogue, *object) : std::vector<Subprogram>();
+  std::erase_if(subprograms,
+                [&, &only = member](const Subprogram& s) { return !only.empty() && s.header.name != only; });
+  const std::vector<Argument> rows = ArgumentsOf(subprograms);
   if (rows.empty()) throw OraError(4043, "object " + name + " does not exist");
   for (size_t column = 3; column < 15; ++column) {
     const Expr& target = *e.args[column];
@@ -117,20 +121,44 @@ void Interpreter::Describe(const Expr& e) {
   }
 }
 
-std::vector<Subprogram> Interpreter::Subprograms(const Catalogue& catalogue, const std::string& name) const {
-  const size_t dot = name.rfind('.');
-  const std::string last = name.substr(dot + 1), first = dot == std::string::npos ? "" : name.substr(0, dot);
-  const size_t owner = first.find('.');
-  ObjectPtr package = owner == std::string::npos
-                          ? catalogue.Find("", first, FEngine.schema)
-                          : catalogue.Find(first.substr(0, owner), first.substr(owner + 1), FEngine.schema);
-  if (package && package->kind == "PACKAGE") {
-    std::vector<Subprogram> all = SubprogramsOf(catalogue, *package);
-    std::erase_if(all, [&](const Subprogram& s) { return s.header.name != last; });
-    return all;
-  }
-  ObjectPtr alone = catalogue.Find(first, last, FEngine.schema);
-  return alone && alone->kind != "PACKAGE" ? SubprogramsOf(catalogue, *alone) : std::vector<Subprogram>();
+// The parts of a name such as SCOTT."My Package".P
+static std::vector<std::string> NameParts(const std::string& name) {
+  std::vector<std::string> parts(1);
+  bool quoted = false;
+  for (const char c : name)
+    if (c == '"')
+      quoted = !quoted;
+    else if (c == '.' && !quoted)
+      parts.emplace_back();
+    else if (quoted || (c != ' ' && c != '\0'))
+      parts.back() += quoted ? std::string(1, c) : Upper(std::string(1, c));
+  return parts;
+}
+
+std::pair<ObjectPtr, std::string> Interpreter::FindSubprogram(const Catalogue& catalogue,
+                                                              const std::string& name) const {
+  std::vector<std::string> parts = NameParts(name);
+  const std::string last = parts.back();
+  parts.pop_back();
+  const std::string owner = parts.size() > 1 ? parts[0] : "";
+  if (ObjectPtr package = parts.empty() ? nullptr : catalogue.Find(owner, parts.back(), FEngine.schema);
+      package && package->kind == "PACKAGE")
+    return {package, last};
+  ObjectPtr alone = catalogue.Find(parts.empty() ? "" : parts[0], last, FEngine.schema);
+  return {alone && alone->kind != "PACKAGE" ? alone : nullptr, ""};
+}
+
+// name, context, schema out, part1 out, part2 out, dblink out, part1_type out, object_number out
+void Interpreter::ResolveName(const Expr& e) {
+  const auto [object, member] = FindSubprogram(*FEngine.database().Current(), Text(*e.args[0]));
+  if (!object) throw OraError(6564, "object " + Text(*e.args[0]) + " does not exist");
+  const bool packaged = !member.empty();
+  const Datum texts[] = {object->owner, packaged ? Datum(object->name) : Datum(),
+                         packaged ? member : object->name, Datum()};
+  for (size_t i = 0; i < 4; ++i) Assign(*e.args[2 + i], texts[i], TextType(128));
+  const int kind = packaged ? 9 : object->kind == "FUNCTION" ? 8 : 7;
+  Assign(*e.args[6], Decimal(kind).Wire(), NumberType());
+  Assign(*e.args[7], Decimal(object->id).Wire(), NumberType());
 }
 
 // --- Procedures
@@ -241,6 +269,7 @@ void Interpreter::CallProcedure(const Expr& e) {
   if (name.starts_with("DBMS_ALERT.") || name.starts_with("DBMS_PIPE."))
     if (CallEvents(name, e)) return;
   if (name == "DBMS_DESCRIBE.DESCRIBE_PROCEDURE") return needs(15), Describe(e);
+  if (name == "DBMS_UTILITY.NAME_RESOLVE") return needs(8), ResolveName(e);
   if (name.starts_with("DBMS_LOB.")) return CallLobs(name.substr(9), e);
   SlotPtr t = Find(e.qualifier);
   if (t && t->type.kind == Kind::Table) {
