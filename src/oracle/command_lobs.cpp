@@ -41,7 +41,6 @@ bool TOCICommand::PrepareLobParams() {
       Compress(param, lob, compress);
       lob.WriteLob();
     });
-    for (int i = 0; i < param.GetArraySize(); ++i) param.PutHandle(i);  // a temporary LOB has a new one
   }
   return any && !writeBefore;
 }

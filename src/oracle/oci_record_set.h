@@ -86,6 +86,8 @@ class TOCIRecordSet : public TCRRecordSet {
   void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc* field) override;
   Variant GetDataAsVariant(const TFieldValue& value, bool useRollback = false) override;
   void PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue = false) override;
+  void GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest,
+                    bool needConvert) override;
   int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) override;
   TExactValue GetExactValue(const TFieldDesc* field, const uint8_t* recBuf) override;
   void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,

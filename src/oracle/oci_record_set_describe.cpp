@@ -274,6 +274,8 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.SetDataType(type);
   field.SetSubDataType(subType);
   field.Fixed = field.DBType == odChar || field.DBType == odNChar;
+  // Files are the server's own, and the others have no form in which a statement could take them.
+  field.ReadOnly = type == dtBFile || type == dtCFile || type == dtAnyData || subType == dtReference;
   field.Size = RecordSetClass().GetBufferSize(type, field.Length);
   if (IsObjectType(type) && command.Connection().Options().DisconnectMode) field.ReadOnly = true;
 }

@@ -295,6 +295,14 @@ Variant TOCIRecordSet::GetDataAsVariant(const TFieldValue& value, bool useRollba
   return TCRRecordSet::GetDataAsVariant(plain, useRollback);
 }
 
+void TOCIRecordSet::GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest,
+                                 bool needConvert) {
+  if (field->DataType() != dtAnyData)
+    return TCRRecordSet::GetFieldData(field, data, dataLen, dest, needConvert);
+  auto& any = ObjectAt<TOraAnyData>(data);
+  *static_cast<Variant*>(dest) = any.GetIsNull() ? Variant::Null() : any.GetAsVariant();
+}
+
 void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {
   const TDataTypeCode type = slot.DataType;
   if (type == dtNumber) {

@@ -189,14 +189,6 @@ void TOraParamDesc::SetItemNull(int index, bool value) {
 
 // --- Around an execution
 
-// False: the value has none.
-bool TOraParamDesc::PutHandle(int index) {
-  auto* const value = dynamic_cast<TOraValue*>(ItemObject(index));
-  const OCIHandle* const handle = value ? value->OCIHandlePtr() : nullptr;
-  if (handle) Marshal::Write<OCIHandle>(ItemData(index), 0, *handle);
-  return handle != nullptr;
-}
-
 void TOraParamDesc::PrepareBind() {
   AllocBuffer();
   const bool onlyOutput = FParamType == pdOutput || FParamType == pdResult;
@@ -215,7 +207,9 @@ void TOraParamDesc::PrepareBind() {
       else if (onlyOutput && !lob)
         value->SetNull();
       value->BeforeBind();
-      if (!PutHandle(i))
+      if (const OCIHandle* const handle = value->OCIHandlePtr())
+        Marshal::Write<OCIHandle>(ItemData(i), 0, *handle);
+      else
         Marshal::Write<TOCINumberValue>(ItemData(i), 0, dynamic_cast<TOraNumber&>(*object).Value);
     } else if (auto* blob = dynamic_cast<TBlob*>(object); blob && onlyOutput) {
       blob->Clear();

@@ -34,7 +34,6 @@ class TOraParamDesc : public TParamDesc {
   // Makes the storage and the objects that are missing, and puts the values of objects into it. An output
   // value starts as null. Raises "Data type is not supported" for types that cannot be bound.
   void PrepareBind();
-  bool PutHandle(int index);  // again, for a value that has a new one since then
   TBinding GetBinding();
   // Takes what the server has written. Text of fixed length loses its blanks when asked to.
   void FinishExecute(bool trimFixedChar);

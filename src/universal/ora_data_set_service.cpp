@@ -21,10 +21,14 @@ TFieldType TOraFieldTypeMap::GetFieldType(TDataTypeCode type) const {
       return ftOraClob;
     case dtSQLTimeStamp:
       return ftTimeStamp;
-    case dtUndefined:
-    case dtBFile:
-    case dtXML:
+    case dtBFile:  // the file's bytes
+      return ftBlob;
+    case dtCFile:
+      return ftMemo;
     case dtAnyData:
+      return ftVariant;
+    case dtUndefined:
+    case dtXML:
       return ftUnknown;
   }
   return type >= dtLabel && type <= dtNumber ? ftUnknown : TDAFieldTypeMap::GetFieldType(type);

@@ -69,6 +69,24 @@ TEST_F(TUniversalTest, RefsStopNoQuery) {
   EXPECT_TRUE(Query.FieldByName(u"L.ID").IsNull());
 }
 
+TEST_F(TUniversalTest, FilesAndAnyDataAreRead) {
+  Server->Execute("create table papers (id number(4) primary key, f bfile, a sys.anydata)");
+  Server->Execute("insert into papers values (1, null, sys.anydata.convertnumber(12.5))");
+  Server->Execute(
+      "insert into papers values (2, bfilename('D', 'none'), sys.anydata.convertvarchar2('word'))");
+  Server->Execute("insert into papers values (3, null, null)");
+  EXPECT_EQ(Rows(u"select id, f, a from papers order by id"), u"1,,12.5;2,,word;3,,");
+  Query.SetSQL(u"select id, f, a from papers order by id");
+  Query.Open();
+  Query.Append();
+  Query.FieldByName(u"id").SetAsString(u"4");
+  Query.Post();
+  Query.Close();
+  EXPECT_EQ(Rows(u"select id, f, a from papers where id > 3"), u"4,,");
+  Query.DataTypeMap().AddRule(u"F", ftString, 10);
+  EXPECT_EQ(Rows(u"select id, f, a from papers where id = 2"), u"2,,word");
+}
+
 TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
   for (const char* sql :
        {"create type part_t as object (id number(9), note clob)", "create type parts_t as table of part_t",
