@@ -305,7 +305,8 @@ void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
 
 void TOCIRecordSet::CreateFieldDescs() {
   TOCICommand& command = Command();
-  const bool wasInactive = command.GetCursorState() == csInactive;
+  const TCursorState stateBefore = command.GetCursorState();
+  const bool wasInactive = stateBefore == csInactive;
   bool executedHere = false;
   const auto finish = [&] {
     if (executedHere)
@@ -315,15 +316,21 @@ void TOCIRecordSet::CreateFieldDescs() {
       command.SetCursor(nullptr);
       FFetchCursor = nullptr;
       if (command.GetCursorState() != csInactive) command.Close();
+    } else {
+      command.SetCursorState(stateBefore);
     }
   };
   try {
     if (command.NativeCursor()) {
       if (wasInactive) command.Prepare();
-      if (command.GetSQLType() == scBlock && command.GetCursorState() < csExecuted) {
+      const int sqlType = command.GetSQLType();
+      if ((sqlType == scBlock || sqlType == scSelect) && command.GetCursorState() < csExecuted) {
         command.BindParams();
-        command.Exec();
-        executedHere = true;
+        executedHere = sqlType == scBlock;
+        if (executedHere)
+          command.Exec();
+        else
+          command.InternalExecute(OCI_DESCRIBE_ONLY, 0);
       }
     } else if (wasInactive) {
       throw Exception(u"Cursor must be opened");

@@ -48,6 +48,7 @@ struct TSessionFacts {
 struct TStatementFacts {
   OCIHandle SvcCtx = nullptr, Subscription = nullptr;
   AnsiString Text;
+  bool HasNoColumns = false;  // it is only prepared
   bool IsScrollable = false;
   uint32_t LastRow = 0;  // that was ever seen
 };

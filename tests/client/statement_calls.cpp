@@ -20,7 +20,7 @@ int32_t Prepare(OCIHandle svcCtx, OCIHandle* stmt, OCIHandle error, const void* 
   }
   const int32_t status =
       DirectAPI().OCIStmtPrepare2(svcCtx, stmt, error, text, length, key, keyLength, language, mode);
-  Facts().Statements[*stmt] = {.SvcCtx = svcCtx, .Subscription = nullptr, .Text = sql};
+  Facts().Statements[*stmt] = {.SvcCtx = svcCtx, .Subscription = nullptr, .Text = sql, .HasNoColumns = true};
   return status;
 }
 
@@ -52,6 +52,7 @@ int32_t Execute(OCIHandle svcCtx, OCIHandle stmt, OCIHandle error, uint32_t iter
   {
     std::lock_guard lock(Facts().Lock);
     TStatementFacts& facts = Facts().Statements[stmt];
+    facts.HasNoColumns = false;
     facts.IsScrollable = mode == OCI_STMT_SCROLLABLE_READONLY;
     facts.LastRow = 0;
   }
@@ -123,6 +124,10 @@ int32_t Fetch(OCIHandle stmt, OCIHandle error, uint32_t rows, uint16_t orientati
 int32_t GetAttribute(OCIHandle handle, uint32_t type, void* value, uint32_t* size, uint32_t attribute,
                      OCIHandle error) {
   const int32_t status = DirectAPI().OCIAttrGet(handle, type, value, size, attribute, error);
+  if (type == OCI_HTYPE_STMT && attribute == OCI_ATTR_PARAM_COUNT) {
+    std::lock_guard lock(Facts().Lock);
+    if (Facts().Statements[handle].HasNoColumns) std::memset(value, 0, sizeof(uint32_t));
+  }
   if (type != OCI_HTYPE_STMT || attribute != OCI_ATTR_ROW_COUNT) return status;
   std::lock_guard lock(Facts().Lock);
   const TStatementFacts& facts = Facts().Statements[handle];
