@@ -122,13 +122,19 @@ void TOCIRecordSet::InternalPrepare() {
   SetCommandType();
 }
 
+// One that came from a parameter or a result; the next execution gives another.
+void TOCIRecordSet::ReleaseGivenCursor() {
+  TOCICommand& command = Command();
+  if (FOpenNext || command.NativeCursor()) return;
+  command.SetCursor(nullptr);
+  if (FFetchCursor) FFetchCursor->FreeCursor();
+  FFetchCursor = nullptr;
+}
+
 void TOCIRecordSet::InternalUnPrepare() {
   if (FOpenNext) return;  // the next result belongs to the same statement
   TOCICommand& command = Command();
-  if (!command.NativeCursor()) {
-    command.SetCursor(nullptr);
-    if (FFetchCursor) FFetchCursor->FreeCursor();
-  }
+  ReleaseGivenCursor();
   FFetchCursor = nullptr;
   command.Unprepare();
   command.CommandType = ctUnknown;
@@ -212,6 +218,7 @@ void TOCIRecordSet::ExecCommand(int iters, int offset) {
 
 void TOCIRecordSet::InternalClose() {
   StopFetch();
+  ReleaseGivenCursor();
   if (FCommand->GetCursorState() > csPrepared) FCommand->SetCursorState(csPrepared);
   TCRRecordSet::InternalClose();
   if (!FPrepared) InternalUnPrepare();

@@ -162,6 +162,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void FindFetchCursor();
   bool IsCursorExecuted(TOraCursor& cursor);
   void SetCommandType();
+  void ReleaseGivenCursor();
   void DescribeIfNeeded(bool disableInitFields);
 
   void DefineBlock(TBlockHeader* block);  // what is fetched next goes there

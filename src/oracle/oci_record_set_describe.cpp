@@ -316,7 +316,7 @@ void TOCIRecordSet::CreateFieldDescs() {
       command.SetCursor(nullptr);
       FFetchCursor = nullptr;
       if (command.GetCursorState() != csInactive) command.Close();
-    } else {
+    } else if (command.NativeCursor()) {
       command.SetCursorState(stateBefore);
     }
   };

@@ -212,7 +212,8 @@ size_t Session::MarkRepeated(Cursor& c, const std::vector<std::string_view>& cel
   c.last.resize(cells.size());
   std::fill(bits.begin(), bits.end(), '\0');
   for (size_t k = 0; k < cells.size(); ++k) {
-    if (!first && c.last[k] == cells[k] && !c.rows->columns[k].type.IsLob()) {
+    if (!first && c.last[k] == cells[k] && !c.rows->columns[k].type.IsLob() &&
+        c.rows->columns[k].type.kind != Kind::Cursor) {
       ++repeated;
       continue;
     }
@@ -315,6 +316,12 @@ void Session::PutValue(const Column& column, const Buffer* define, std::string_v
       std::string locator = Locator(v, t.kind);
       w.PutInt(static_cast<int64_t>(locator.size()));
       return w.PutBytes(locator);
+    }
+    case Kind::Cursor: {
+      const Select* query;
+      v.copy(reinterpret_cast<char*>(&query), sizeof query);
+      const BindNames none;
+      return PutCursor(FEngine->Open(FEngine->Translate(*query, none), none, nullptr));
     }
     case Kind::Ref:  // no recorded row has one
       return null ? w.PutNull() : w.PutBytes(v);

@@ -489,8 +489,12 @@ Translator::Sql Translator::Emit(const Expr& e, const Scope& scope) {
     case Expr::Star:
     case Expr::Tuple:
       Raise(936, e.position);
-    case Expr::Cursor:
-      Unimplemented("CURSOR()", e.position);
+    case Expr::Cursor: {  // opened when the row is sent; it cannot use the row's columns
+      const Select* const query = e.query.get();
+      Type t = TypeOf(Kind::Cursor);
+      t.nullable = false;
+      return {QuoteBytes({reinterpret_cast<const char*>(&query), sizeof query}), t, "", false};
+    }
   }
   Raise(936, e.position);
 }

@@ -128,6 +128,8 @@ int Type::Bytes() const {
       return 8;
     case Kind::Ref:
       return 36;
+    case Kind::Cursor:
+      return 4;
     case Kind::Clob:
     case Kind::Blob:
     case Kind::Xml:

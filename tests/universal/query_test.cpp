@@ -125,6 +125,31 @@ TEST_F(TUniversalTest, OutputParametersAndCursors) {
   EXPECT_EQ(Query.Fields()[0]->AsString(), u"RESEARCH");
 }
 
+TEST_F(TUniversalTest, CursorsOfPreparedBlocksAndOfRows) {
+  Query.SetSQL(u"begin open :c for select 1 from dual union all select 2 from dual; end;");
+  Query.ParamByName(u"c").SetDataType(ftCursor);
+  Query.ParamByName(u"c").ParamType = ptOutput;
+  Query.Prepare();
+  for (int i = 0; i < 2; ++i) {  // the block runs each time
+    Query.Open();
+    EXPECT_EQ(Query.GetRecordCount(), 2);
+    Query.Close();
+  }
+  Query.UnPrepare();
+
+  Query.SetSQL(
+      u"select level, cursor(select 'x' from dual connect by level < 4) c from dual connect by level < 3");
+  int rows = 0;
+  for (Query.Open(); !Query.Eof(); Query.Next()) {
+    const Variant cursor = Query.FieldByName(u"C").Value();
+    Made<TUniQuery> inner;
+    inner.SetConnection(&Connection);
+    inner.SetCursor(dynamic_cast<TCRCursor*>(cursor.Object()));
+    for (inner.Open(); !inner.Eof(); inner.Next()) ++rows;
+  }
+  EXPECT_EQ(rows, 6);
+}
+
 TEST_F(TUniversalTest, NumbersNameMacrosInTheFirstText) {
   Query.SetSQL(u"select &1 from dual");  // before the connection is used
   Made<TUniSQL> early;
