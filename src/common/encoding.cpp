@@ -56,7 +56,6 @@ class UnicodeEncoding : public Encoding {
     return odd + (halfPair ? 2 : 0);
   }
   size_t GetMaxByteCount(size_t charCount) const override { return 2 * charCount; }
-  size_t GetMaxCharCount(size_t byteCount) const override { return byteCount / 2; }
 
  private:
   static void Copy(const void* source, void* dest, size_t count) {

@@ -12,11 +12,10 @@ namespace tervak {
 
 class Encoding {
  public:
-  static const Encoding& Default();  // the system's 8-bit code page, whichever it is at the moment
-  static const Encoding& ANSI() { return Default(); }
-  static const Encoding& Unicode();                  // UTF-16, least significant byte first (1200)
-  static const Encoding& BigEndianUnicode();         // 1201
-  static const Encoding& UTF8();                     // 65001
+  static const Encoding& Default();           // the system's 8-bit code page, whichever it is at the moment
+  static const Encoding& Unicode();           // UTF-16, least significant byte first (1200)
+  static const Encoding& BigEndianUnicode();  // 1201
+  static const Encoding& UTF8();              // 65001
   static const Encoding& GetEncoding(int codePage);  // made on the first request; unknown: EOSError
 
   virtual ~Encoding() = default;
@@ -30,7 +29,6 @@ class Encoding {
   virtual size_t IncompleteTail(std::span<const uint8_t> bytes) const = 0;
 
   virtual size_t GetMaxByteCount(size_t charCount) const = 0;  // an upper bound
-  virtual size_t GetMaxCharCount(size_t byteCount) const { return byteCount; }
 
   Bytes GetBytes(StringView text) const;
   // Writes at `byteIndex` of `into`, which keeps its size; raises "Invalid buffer length" when they do not

@@ -11,7 +11,6 @@ namespace tervak {
 class TStrValueStringList {
  public:
   size_t Count() const { return FItems.size(); }
-  const String& GetKey(size_t index) const { return At(index).Key; }
   const String& GetValue(size_t index) const { return At(index).Value; }
   int IndexOf(StringView key) const;           // -1 = absent
   void SetName(StringView key, String value);  // keeps the spelling of a key that is there

@@ -5,7 +5,7 @@ namespace tervak {
 void CopySwapUnicodeBytes(const void* source, void* dest, size_t byteCount) {
   for (size_t i = 0; i + 1 < byteCount; i += 2)
     Marshal::Write<uint16_t>(dest, static_cast<ptrdiff_t>(i),
-                             ByteSwap16(Marshal::Read<uint16_t>(source, static_cast<ptrdiff_t>(i))));
+                             __builtin_bswap16(Marshal::Read<uint16_t>(source, static_cast<ptrdiff_t>(i))));
 }
 
 uint32_t Lookup3Hash(const void* p, size_t count, uint32_t initVal) {

@@ -55,10 +55,6 @@ inline Bytes BufferToBytes(const void* source, size_t count) {
   return count ? Bytes(p, p + count) : Bytes();
 }
 
-constexpr uint16_t ByteSwap16(uint16_t v) { return __builtin_bswap16(v); }
-constexpr uint32_t ByteSwap32(uint32_t v) { return __builtin_bswap32(v); }
-constexpr uint64_t ByteSwap64(uint64_t v) { return __builtin_bswap64(v); }
-
 // Exchange the two bytes of every 16-bit unit; an odd last byte is left out.
 void CopySwapUnicodeBytes(const void* source, void* dest, size_t byteCount);
 inline void SwapUnicodeBytes(void* p, size_t byteCount) { CopySwapUnicodeBytes(p, p, byteCount); }

@@ -111,8 +111,6 @@ class TParser {
   int ToLexem(std::initializer_list<int> codes, bool stopAtCloseBracket = false);
   bool FindLexemText(StringView text);  // ends behind the lexeme; blanks, comments and strings never match
 
-  static bool IsSymbolCode(int code) { return code >= lxExclamation && code <= lxBackquote; }
-
   // Positions count characters from 0.
   int64_t CurrPos() const { return FDropped + static_cast<int64_t>(FPos); }        // behind the last lexeme
   int64_t PrevPos() const { return FDropped + static_cast<int64_t>(FScanStart); }  // where its scan began

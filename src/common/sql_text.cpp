@@ -77,6 +77,35 @@ bool HasOr(const String& condition, TSQLParserClass parserClass) {
   return parser->ToLexem({lxOR}) == lxOR;
 }
 
+// Where a condition goes: `Insert` is the position (from 0) to put `Text` at, and `Open`, when it is not -1,
+// the one to put a "(" at afterwards.
+struct TWhereInsert {
+  int64_t Open = -1;
+  int64_t Insert = -1;  // -1 = no SELECT
+  String Text;
+};
+
+TWhereInsert GetWhereInsertPos(const String& sql, const String& condition, TSQLParserClass parser,
+                               bool omitComment, StringView macro) {
+  TWhereClause where;
+  if (!FindWhere(sql, parser, omitComment, macro, where)) return {};
+  TWhereInsert result{-1, where.End, {}};
+  if (where.Keyword < 0) {
+    result.Text = u"\r\nWHERE " + condition + u" ";
+    return result;
+  }
+  const int64_t start = BehindKeyword(sql, where.Keyword);
+  if (where.End <= start) {
+    result.Text = u" " + condition;
+    return result;
+  }
+  result.Open = start;
+  result.Text = where.AfterComment ? u"\r\n) AND " : u") AND ";
+  result.Text += HasOr(condition, parser) ? u"(" + condition + u")" : condition;
+  result.Text += u" ";
+  return result;
+}
+
 // Puts `text` in the place of [from, to) and keeps it apart from what follows.
 String Replaced(const String& sql, int64_t from, int64_t to, StringView text) {
   String result = sql.substr(0, static_cast<size_t>(from));
@@ -127,27 +156,6 @@ String GetOrderBy(const String& sql, TSQLParserClass parserClass) {
     break;
   }
   return Trim(parser->CopyText(start, parser->CurrPos()));
-}
-
-TWhereInsert GetWhereInsertPos(const String& sql, const String& condition, TSQLParserClass parser,
-                               bool omitComment, StringView macro) {
-  TWhereClause where;
-  if (!FindWhere(sql, parser, omitComment, macro, where)) return {};
-  TWhereInsert result{-1, where.End, {}};
-  if (where.Keyword < 0) {
-    result.Text = u"\r\nWHERE " + condition + u" ";
-    return result;
-  }
-  const int64_t start = BehindKeyword(sql, where.Keyword);
-  if (where.End <= start) {
-    result.Text = u" " + condition;
-    return result;
-  }
-  result.Open = start;
-  result.Text = where.AfterComment ? u"\r\n) AND " : u") AND ";
-  result.Text += HasOr(condition, parser) ? u"(" + condition + u")" : condition;
-  result.Text += u" ";
-  return result;
 }
 
 String AddWhere(const String& sql, const String& condition, TSQLParserClass parser, bool omitComment,

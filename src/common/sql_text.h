@@ -18,16 +18,6 @@ inline String GetWhere(const String& sql, TSQLParserClass parser, bool omitComme
 }
 String GetOrderBy(const String& sql, TSQLParserClass parser);
 
-// Where a condition goes: `Insert` is the position (from 0) to put `Text` at, and `Open`, when it is not -1,
-// the one to put a "(" at afterwards.
-struct TWhereInsert {
-  int64_t Open = -1;
-  int64_t Insert = -1;  // -1 = no SELECT
-  String Text;
-};
-TWhereInsert GetWhereInsertPos(const String& sql, const String& condition, TSQLParserClass parser,
-                               bool omitComment, StringView macro);
-
 // Adds to the WHERE clause with AND, or makes one.
 String AddWhere(const String& sql, const String& condition, TSQLParserClass parser, bool omitComment,
                 StringView macro);

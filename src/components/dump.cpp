@@ -63,18 +63,17 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     line += u"NULL";
     return;
   }
-  const auto quote = [&](StringView text) { TDADump::AppendText(line, text); };
   if (const auto exact =
           data.RecordSet()->GetExactValue(data.GetFieldDescByNo(field.FieldNo()), data.GetActiveRecBuf());
       !exact.Text.empty()) {
     if (exact.DataType == dtFMTBCD)
       line += StringReplace(exact.Text, String(1, FormatSettings.DecimalSeparator), u".");
     else
-      quote(exact.Text);
+      AppendTime(line, exact.Text);
     return;
   }
   const auto quoteTime = [&](const char16_t* format) {
-    quote(FormatDateTime(format, field.AsDateTime(), settings));
+    AppendTime(line, FormatDateTime(format, field.AsDateTime(), settings));
   };
   switch (field.DataType()) {
     case ftSmallint:
@@ -113,8 +112,9 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
       break;
     case ftTimeStamp: {
       const TSQLTimeStamp value = field.AsSQLTimeStamp();
-      quote(SQLTimeStampToStr(value.Fractions ? u"yyyy-mm-dd hh:nn:ss.zzz" : u"yyyy-mm-dd hh:nn:ss", value,
-                              settings));
+      AppendTime(line,
+                 SQLTimeStampToStr(value.Fractions ? u"yyyy-mm-dd hh:nn:ss.zzz" : u"yyyy-mm-dd hh:nn:ss",
+                                   value, settings));
       break;
     }
     case ftBytes:

@@ -43,6 +43,8 @@ class TDADump : public TComponent {
   virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
   // Appends a text as a literal. The base leaves line breaks as they are.
   virtual void AppendText(String& line, StringView text) const;
+  // The same for a date or time stamp, which is written year first.
+  virtual void AppendTime(String& line, StringView text) const { AppendText(line, text); }
   virtual void AppendReal(String& line, double value) const;  // with all its digits
   // Binary values that are too long for a literal are variables of an INSERT, LONG1 and so on; the second
   // operation writes the statement that gives them their values and runs it.

@@ -23,11 +23,11 @@ namespace {
 // Writes the text and its length into a record; `text` only lends its memory.
 void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String& text, uint8_t* value) {
   static const TDateTimeFormat formats[2][2] = {
-      {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS TZH:TZM")},
-      {TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
+      {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS TZH:TZM")},
+      {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
   text.clear();
-  if (IsBeforeYearOne(time.Value().data())) text += u'-';
   formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
+  if (text.starts_with(u' ')) text.erase(0, 1);  // in place of a sign
   Assert(text.size() <= field.Length, "The text of a time stamp is longer than its column");
   Marshal::Write<uint16_t>(value, field.Offset - field.DataOffset, static_cast<uint16_t>(text.size()));
   CopyBuffer(text.c_str(), value, 2 * text.size() + 2);

@@ -132,30 +132,21 @@ void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
 }
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
-  int hour, minute, second;
-  uint32_t nanoseconds;
-  value.GetTime(hour, minute, second, nanoseconds);
-  if (value.DescriptorType() == dtypeTimestampTZ || nanoseconds % 1000000 != 0)
+  if (value.DescriptorType() == dtypeTimestampTZ || value.Fields().Nanoseconds % 1000000 != 0)
     Keep(FExactLock, FExactTimes, recBuf, field.ExactOffset, value);
 }
 
 static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {
-  const String sign = IsBeforeYearOne(value.Value().data()) ? u"-" : u"";
-  if (value.DescriptorType() == dtypeTimestampTZ)
-    return {sign + value.ToString(u"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM", 9), dtSQLTimeStampOffset};
-  return {sign + value.ToString(u"YYYY-MM-DD HH24:MI:SS.FF", 9), dtSQLTimeStamp};
+  const bool zoned = value.DescriptorType() == dtypeTimestampTZ;
+  return {TrimLeft(
+              value.ToString(zoned ? u"SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM" : u"SYYYY-MM-DD HH24:MI:SS.FF", 9)),
+          zoned ? dtSQLTimeStampOffset : dtSQLTimeStamp};
 }
 
 TCRRecordSet::TExactValue TOCIRecordSet::GetExactValue(const TFieldDesc* desc, const uint8_t* recBuf) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
   const TDataTypeCode type = field.DataType();
   const bool isObject = !field.HasParent() && (type == dtNumber || IsOraTime(type));
-  if (IsOraDate(type) && !field.HasParent() && field.FieldDescKind == fdkData &&
-      !GetNull(desc, const_cast<uint8_t*>(recBuf)) && IsBeforeYearOne(recBuf + field.DataOffset)) {
-    TOCIDateTime date;
-    date.SetValue({recBuf + field.DataOffset, 7});
-    return ExactTime(date);
-  }
   if ((!isObject && field.ExactOffset < 0) || GetNull(desc, const_cast<uint8_t*>(recBuf))) return {};
   if (isObject) {
     const uint8_t* const value = recBuf + field.DataOffset;

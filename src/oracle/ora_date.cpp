@@ -1,14 +1,12 @@
 #include "oracle/ora_date.h"
 
 #include <cmath>
-#include <cstdlib>
 
 namespace tervak {
 
 TTimeStamp OraDateToTimeStamp(const void* date) {
   const auto* b = static_cast<const uint8_t*>(date);
-  const int year = std::abs((b[0] - 100) * 100 + (b[1] - 100));  // BC years lose their sign
-  const double day = EncodeDate(year, b[2], b[3]);
+  const double day = EncodeDate((b[0] - 100) * 100 + (b[1] - 100), b[2], b[3]);
   const int hour = b[4] - 1, minute = b[5] - 1, second = b[6] - 1;
   EncodeTime(hour, minute, second, 0);  // raises for what is no time
   return {((hour * 60 + minute) * 60 + second) * 1000, DateDelta + static_cast<int>(day)};

@@ -6,11 +6,6 @@
 
 namespace tervak {
 
-// Dates and times of the program have no years before the first: they lose their sign there. Texts have it.
-inline bool IsBeforeYearOne(const void* date) {
-  const auto* b = static_cast<const uint8_t*>(date);
-  return b[0] < 100 || b[1] < 100;
-}
 TTimeStamp OraDateToTimeStamp(const void* date);
 TDateTime OraDateToDateTime(const void* date);
 void DateTimeToOraDate(TDateTime value, void* date);  // without milliseconds

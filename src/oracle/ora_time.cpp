@@ -5,6 +5,16 @@
 
 namespace tervak {
 
+// --- TOraDescriptorValue
+
+// A client library takes the values of its own descriptors only.
+void TOraDescriptorValue::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
+  if (!value || value->Home().IsDirect())
+    FDescriptor.Free();
+  else if (!FDescriptor || &FDescriptor.Environment() != &value->Environment())
+    FDescriptor.Alloc(Ref(&value->Environment()));
+}
+
 // --- TOraTimeStamp
 
 static uint32_t TimeDescriptorType(TDataTypeCode dataType) {
@@ -22,14 +32,8 @@ static uint32_t TimeDescriptorType(TDataTypeCode dataType) {
 }
 
 TOraTimeStamp::TOraTimeStamp(TDataTypeCode dataType)
-    : FDateTime(nullptr, TimeDescriptorType(dataType)), FDescriptor(TimeDescriptorType(dataType)) {}
-
-// A client library takes the values of its own descriptors only.
-static void AllocFor(const Ref<TOCISvcCtx>& svcCtx, TOCIDescriptor& descriptor) {
-  if (!svcCtx || svcCtx->Home().IsDirect())
-    descriptor.Free();
-  else if (!descriptor || &descriptor.Environment() != &svcCtx->Environment())
-    descriptor.Alloc(Ref(&svcCtx->Environment()));
+    : TOraDescriptorValue(TimeDescriptorType(dataType)), FDateTime(nullptr, TimeDescriptorType(dataType)) {
+  FHandle = HandleOf(&FDateTime);
 }
 
 template <class F>
@@ -38,26 +42,15 @@ static void CallOn(const TOCIDescriptor& descriptor, F&& call) {
   TOraError::Check(call(environment.OCI8(), environment.hOCIEnv(), environment.hOCIError()), environment);
 }
 
-void TOraTimeStamp::SetOCISvcCtx(Ref<TOCISvcCtx> value) { AllocFor(value, FDescriptor); }
-
 void TOraTimeStamp::WriteDescriptor() {
-  if (GetIsNull()) return;
-  int year, month, day, hour, minute, second, zoneHour = 0, zoneMinute = 0;
-  uint32_t nanoseconds;
-  Value().GetDate(year, month, day);
-  Value().GetTime(hour, minute, second, nanoseconds);
-  String zone;
-  if (HasZone()) {
-    Value().GetTimeZoneOffset(zoneHour, zoneMinute);
-    const bool west = zoneHour < 0 || zoneMinute < 0;
-    zone = tervak::Format(west ? u"-%02d:%02d" : u"+%02d:%02d", std::abs(zoneHour), std::abs(zoneMinute));
-  }
+  const TDateTimeFields f = Value().Fields();
+  const String zone = HasZone() ? GetTimeZone() : String();
   const StringToOCIText text(zone, FDescriptor.Environment().UnicodeEnv());
   const auto part = [](int value) { return static_cast<uint8_t>(value); };
   CallOn(FDescriptor, [&](const TOCI8API& api, OCIHandle env, OCIHandle error) {
-    return api.OCIDateTimeConstruct(env, error, FDescriptor.Handle(), static_cast<int16_t>(year), part(month),
-                                    part(day), part(hour), part(minute), part(second), nanoseconds,
-                                    zone.empty() ? nullptr : text.Ptr(), text.Size());
+    return api.OCIDateTimeConstruct(env, error, FDescriptor.Handle(), static_cast<int16_t>(f.Year),
+                                    part(f.Month), part(f.Day), part(f.Hour), part(f.Minute), part(f.Second),
+                                    f.Nanoseconds, zone.empty() ? nullptr : text.Ptr(), text.Size());
   });
 }
 
@@ -108,19 +101,15 @@ TDateTime TOraTimeStamp::GetAsDateTime() const {
 void TOraTimeStamp::SetAsDateTime(TDateTime value) { SetAsSQLTimeStamp(DateTimeToSQLTimeStamp(value)); }
 
 static TSQLTimeStamp WithNanoseconds(const TOCIDateTime& value) {
-  if (value.IsNull()) return {};
-  int year, month, day, hour, minute, second;
-  uint32_t nanoseconds;
-  value.GetDate(year, month, day);
-  value.GetTime(hour, minute, second, nanoseconds);
-  const auto part = [](int value) { return static_cast<uint16_t>(value); };
-  return {static_cast<int16_t>(year),
-          part(month),
-          part(day),
-          part(hour),
-          part(minute),
-          part(second),
-          nanoseconds};
+  const TDateTimeFields f = value.Fields();
+  const auto part = [](int number) { return static_cast<uint16_t>(number); };
+  return {static_cast<int16_t>(f.Year),
+          part(f.Month),
+          part(f.Day),
+          part(f.Hour),
+          part(f.Minute),
+          part(f.Second),
+          f.Nanoseconds};
 }
 
 TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value) {
@@ -170,7 +159,7 @@ void TOraTimeStamp::SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& v) {
 // --- TOraInterval
 
 TOraInterval::TOraInterval(TDataTypeCode dataType)
-    : FDescriptor(dataType == dtIntervalYM ? OCI_DTYPE_INTERVAL_YM : OCI_DTYPE_INTERVAL_DS) {
+    : TOraDescriptorValue(dataType == dtIntervalYM ? OCI_DTYPE_INTERVAL_YM : OCI_DTYPE_INTERVAL_DS) {
   if (dataType == dtIntervalYM) {
     FHandle = HandleOf(&FInterval.emplace<1>(nullptr));
   } else {
@@ -179,10 +168,7 @@ TOraInterval::TOraInterval(TDataTypeCode dataType)
   }
 }
 
-void TOraInterval::SetOCISvcCtx(Ref<TOCISvcCtx> value) { AllocFor(value, FDescriptor); }
-
 void TOraInterval::WriteDescriptor() {
-  if (GetIsNull()) return;
   int a = 0, b = 0, c = 0, d = 0, e = 0;
   const bool months = FInterval.index() == 1;
   months ? GetYearMonth(a, b) : GetDaySecond(a, b, c, d, e);

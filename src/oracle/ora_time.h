@@ -1,6 +1,4 @@
-// The values of TIMESTAMP and INTERVAL fields and parameters. OCIHandlePtr() is the cell to bind, and must not
-// outlive the object: the network client reads and fills the value itself, a client library has a descriptor of
-// its own for each, which BeforeBind and AfterFetch keep in step.
+// The values of TIMESTAMP and INTERVAL fields and parameters.
 #pragma once
 
 #include <variant>
@@ -14,20 +12,34 @@ namespace tervak {
 
 TSQLTimeStamp ToSQLTimeStamp(const TOCIDateTime& value);  // all zero for null; drops what is below 1 ms
 
-class TOraTimeStamp : public TSharedObject, public TOraValue {
+// The network client reads and fills such a value itself. A client library has a descriptor of its own for each,
+// which BeforeBind and AfterFetch keep in step.
+class TOraDescriptorValue : public TSharedObject, public TOraValue {
  public:
-  // dtSQLTimeStamp, dtTimeStamp, dtTimeStampTZ or dtTimeStampLTZ.
-  explicit TOraTimeStamp(TDataTypeCode dataType);
-
   OCIHandle* OCIHandlePtr() override { return FDescriptor ? FDescriptor.Cell() : &FHandle; }
   void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
   void BeforeBind() override {
-    if (FDescriptor) WriteDescriptor();
+    if (FDescriptor && !GetIsNull()) WriteDescriptor();
   }
   void AfterFetch() override {
     if (FDescriptor) ReadDescriptor();
   }
   void AfterFetchOfNull() override { SetNull(); }
+
+ protected:
+  explicit TOraDescriptorValue(uint32_t descriptorType) : FDescriptor(descriptorType) {}
+  virtual void WriteDescriptor() = 0;  // of a value that is not null
+  virtual void ReadDescriptor() = 0;
+
+  OCIHandle FHandle = nullptr;  // of the value, for the network client
+  TOCIDescriptor FDescriptor;
+};
+
+class TOraTimeStamp : public TOraDescriptorValue {
+ public:
+  // dtSQLTimeStamp, dtTimeStamp, dtTimeStampTZ or dtTimeStampLTZ.
+  explicit TOraTimeStamp(TDataTypeCode dataType);
+
   TOCIDateTime& Value() { return FDateTime.Value; }
   const TOCIDateTime& Value() const { return FDateTime.Value; }
 
@@ -59,27 +71,16 @@ class TOraTimeStamp : public TSharedObject, public TOraValue {
   bool HasZone() const { return Value().DescriptorType() == dtypeTimestampTZ; }
   String FormatInUse() const;
 
-  void WriteDescriptor();
-  void ReadDescriptor();
+  void WriteDescriptor() override;
+  void ReadDescriptor() override;
 
   TNetDateTime FDateTime;
-  OCIHandle FHandle = HandleOf(&FDateTime);
-  TOCIDescriptor FDescriptor;
 };
 
-class TOraInterval : public TSharedObject, public TOraValue {
+class TOraInterval : public TOraDescriptorValue {
  public:
   explicit TOraInterval(TDataTypeCode dataType);  // dtIntervalYM or dtIntervalDS
 
-  OCIHandle* OCIHandlePtr() override { return FDescriptor ? FDescriptor.Cell() : &FHandle; }
-  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
-  void BeforeBind() override {
-    if (FDescriptor) WriteDescriptor();
-  }
-  void AfterFetch() override {
-    if (FDescriptor) ReadDescriptor();
-  }
-  void AfterFetchOfNull() override { SetNull(); }
   TOCIInterval& Value() { return static_cast<TNetInterval*>(ObjectOf(FHandle))->Value(); }
   const TOCIInterval& Value() const { return static_cast<TNetInterval*>(ObjectOf(FHandle))->Value(); }
 
@@ -100,12 +101,10 @@ class TOraInterval : public TSharedObject, public TOraValue {
   void SetDaySecond(int day, int hour, int minute, int second, int nanoseconds);
 
  private:
-  void WriteDescriptor();
-  void ReadDescriptor();
+  void WriteDescriptor() override;
+  void ReadDescriptor() override;
 
   std::variant<std::monostate, TNetIntervalOf<TOCIIntervalYM>, TNetIntervalOf<TOCIIntervalDS>> FInterval;
-  OCIHandle FHandle;
-  TOCIDescriptor FDescriptor;
 };
 
 }  // namespace tervak

@@ -185,13 +185,9 @@ void TRowSet::ShiftColumn(size_t column) {
     const TWireSlice cell = FCells[row * width + column];
     if (cell.Length < 7 || cell.Offset == FCells[(row - 1) * width + column].Offset) continue;  // moved above
     const std::span<uint8_t> value(FAnswer.Data() + cell.Offset, 7);
-    int year, month, day, hour, minute, second;
-    uint32_t nanoseconds;
-    DecodeDatePart(value, year, month, day);
-    DecodeTimePart(value, hour, minute, second, nanoseconds);
-    ShiftDateFields(year, month, day, hour, minute, FLocalShift);
-    EncodeDatePart(value, year, month, day);
-    EncodeTimePart(value, hour, minute, second, 0);
+    TDateTimeFields fields = DecodeDateTime(value);
+    fields.Shift(FLocalShift);
+    EncodeDateTime(value, fields);
   }
 }
 

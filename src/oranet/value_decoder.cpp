@@ -277,12 +277,7 @@ struct ToLocalDate {  // as the value's own zone has it
     if (size < 7) Truncated();
     TOCIDateTime value(dtypeTimestampTZ);
     value.SetValue({run.Answer + cell.Offset, cell.Length});
-    int year, month, day, hour, minute, second;
-    uint32_t nanoseconds;
-    value.GetDate(year, month, day);
-    value.GetTime(hour, minute, second, nanoseconds);
-    EncodeDatePart({to, 7}, year, month, day);
-    EncodeTimePart({to, 7}, hour, minute, second, 0);
+    EncodeDateTime({to, 7}, value.Fields());
     return 7;
   }
 };

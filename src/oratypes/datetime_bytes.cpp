@@ -4,62 +4,42 @@
 
 namespace tervak {
 
-void EncodeDatePart(std::span<uint8_t> value, int year, int month, int day) {
-  value[0] = static_cast<uint8_t>(year / 100 % 100 + 100);
-  value[1] = static_cast<uint8_t>(year % 100 + 100);
-  value[2] = static_cast<uint8_t>(month);
-  value[3] = static_cast<uint8_t>(day);
+TDateTimeFields DecodeDateTime(std::span<const uint8_t> value) {
+  TDateTimeFields f;
+  if (value.size() < 4) return f;
+  f.Year = value[0] * 100 + value[1] - 10100;
+  f.Month = value[2];
+  f.Day = value[3];
+  if (value.size() < 7) return f;
+  f.Hour = static_cast<uint8_t>(value[4] - 1);
+  f.Minute = static_cast<uint8_t>(value[5] - 1);
+  f.Second = static_cast<uint8_t>(value[6] - 1);
+  if (value.size() < 11) return f;
+  f.Nanoseconds = uint32_t{value[7]} << 24 | uint32_t{value[8]} << 16 | uint32_t{value[9]} << 8 | value[10];
+  return f;
 }
 
-void DecodeDatePart(std::span<const uint8_t> value, int& year, int& month, int& day) {
-  if (value.size() < 4) {
-    year = month = day = 0;
-    return;
-  }
-  year = value[0] * 100 + value[1] - 10100;
-  month = value[2];
-  day = value[3];
-}
-
-void EncodeTimePart(std::span<uint8_t> value, int hour, int minute, int second, uint32_t nanoseconds) {
-  value[4] = static_cast<uint8_t>(hour + 1);
-  value[5] = static_cast<uint8_t>(minute + 1);
-  value[6] = static_cast<uint8_t>(second + 1);
+void EncodeDateTime(std::span<uint8_t> value, const TDateTimeFields& f) {
+  const int bytes[] = {f.Year / 100 + 100, f.Year % 100 + 100, f.Month,     f.Day,
+                       f.Hour + 1,         f.Minute + 1,       f.Second + 1};
+  for (size_t i = 0; i < 7; ++i) value[i] = static_cast<uint8_t>(bytes[i]);
   if (value.size() >= 11)
-    for (size_t i = 0; i < 4; ++i) value[7 + i] = static_cast<uint8_t>(nanoseconds >> (24 - 8 * i));
+    for (size_t i = 0; i < 4; ++i) value[7 + i] = static_cast<uint8_t>(f.Nanoseconds >> (24 - 8 * i));
 }
 
-void DecodeTimePart(std::span<const uint8_t> value, int& hour, int& minute, int& second,
-                    uint32_t& nanoseconds) {
-  hour = minute = second = 0, nanoseconds = 0;
-  if (value.size() < 7) return;
-  hour = static_cast<uint8_t>(value[4] - 1);
-  minute = static_cast<uint8_t>(value[5] - 1);
-  second = static_cast<uint8_t>(value[6] - 1);
-  if (value.size() >= 11)
-    nanoseconds = uint32_t{value[7]} << 24 | uint32_t{value[8]} << 16 | uint32_t{value[9]} << 8 | value[10];
-}
-
-void ShiftDateFields(int& year, int& month, int& day, int& hour, int& minute, int minutes) {
-  if (month == 0 && day == 0) {  // a time without a date counts from the day before the first
-    month = day = 1;
+void TDateTimeFields::Shift(int minutes) {
+  if (minutes == 0) return;
+  if (Month == 0 && Day == 0) {  // a time without a date counts from the day before the first
+    Month = Day = 1;
     minutes -= 1440;
   }
-  // 4000 years keep weekdays and leap years, and bring early years into the range of the calendar.
-  const int raised = year > 1900 ? 0 : (1900 - year) / 4000 * 4000 + 4000;
-  const int total = hour * 60 + minute + minutes;
+  const int total = Hour * 60 + Minute + minutes;
   const int days = total >= 0 ? total / 1440 : -((1439 - total) / 1440);
-  const TDateTime date = EncodeDate(year + raised, month, day) + days;
-  DecodeDate(date, year, month, day);
-  year -= raised;
-  hour = (total - days * 1440) / 60;
-  minute = (total - days * 1440) % 60;
-}
-
-size_t GetValueLength(std::span<const uint8_t> value, uint32_t descriptorType) {
-  if (value.size() < 11) return 7;
-  if (value.size() >= 13 && (value[11] || value[12] || descriptorType == dtypeTimestampTZ)) return 13;
-  return value[7] || value[8] || value[9] || value[10] ? 11 : 7;
+  DecodeDate(EncodeDate(Year, Month, Day) + days, Year, Month, Day);
+  if (Month == 0) throw EConvertError(u"The time zone takes the date out of the calendar");
+  if (Year == 0) Year = days > 0 ? 1 : -1;  // there is none between them
+  Hour = (total - days * 1440) / 60;
+  Minute = (total - days * 1440) % 60;
 }
 
 int DaysInServerYear(int year) {

@@ -20,17 +20,17 @@ namespace tervak {
 
 enum TDescriptorType : uint32_t { dtypeTimestamp = 68, dtypeTimestampTZ = 69, dtypeTimestampLTZ = 70 };
 
-// Readers take values of any length: fields that are not there read as 0. Writers need 7, 11 or 13 bytes.
-void EncodeDatePart(std::span<uint8_t> value, int year, int month, int day);
-void DecodeDatePart(std::span<const uint8_t> value, int& year, int& month, int& day);
-void EncodeTimePart(std::span<uint8_t> value, int hour, int minute, int second, uint32_t nanoseconds);
-void DecodeTimePart(std::span<const uint8_t> value, int& hour, int& minute, int& second,
-                    uint32_t& nanoseconds);
+struct TDateTimeFields {
+  int Year = 0, Month = 0, Day = 0, Hour = 0, Minute = 0, Second = 0;
+  uint32_t Nanoseconds = 0;
 
-// Moves a date and time by minutes. Raises EConvertError for fields that are no date.
-void ShiftDateFields(int& year, int& month, int& day, int& hour, int& minute, int minutes);
+  void Shift(int minutes);  // raises EConvertError for fields that are no date
+};
 
-size_t GetValueLength(std::span<const uint8_t> value, uint32_t descriptorType);  // bytes it needs: 7, 11, 13
+// Values may have any length when they are read: fields that are not there are 0. Written are 7, 11 or 13 bytes;
+// those of the zone stay as they are.
+TDateTimeFields DecodeDateTime(std::span<const uint8_t> value);
+void EncodeDateTime(std::span<uint8_t> value, const TDateTimeFields& fields);
 
 // The server's calendar: Julian up to 1582.
 int DaysInServerMonth(int year, int month);

@@ -231,21 +231,16 @@ void TDateTimeFormat::AppendText(std::span<const uint8_t> dateOrTimestamp, int f
 
 void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> zone, int fractionDigits,
                              String& into) const {
-  int year, month, day, hour, minute, second;
-  uint32_t nanoseconds;
-  DecodeDatePart(value, year, month, day);
-  DecodeTimePart(value, hour, minute, second, nanoseconds);
-  if (zone && *zone != 0) ShiftDateFields(year, month, day, hour, minute, *zone);
-  const int absYear = std::abs(year);
+  TDateTimeFields f = DecodeDateTime(value);
+  if (zone) f.Shift(*zone);
+  const int absYear = std::abs(f.Year);
 
-  // Weekdays and the like come from the calendar; years before 1 are raised by whole cycles.
-  const int raised = year < 1 ? 8000 : 0;
-  auto date = [&] { return EncodeDate(year + raised, month, day); };
-  auto dateTime = [&] { return date() + (hour * 60 + minute) / 1440.0 + second / 86400.0; };
+  auto date = [&] { return EncodeDate(f.Year, f.Month, f.Day); };
+  auto dateTime = [&] { return date() + (f.Hour * 60 + f.Minute) / 1440.0 + f.Second / 86400.0; };
   auto zoneMinutes = [&] { return zone ? *zone : LocalUtcOffset(); };
   auto month0 = [&] {
-    if (month < 1 || month > 12) throw Exception(u"ORA-01843 not a valid month");
-    return static_cast<size_t>(month - 1);
+    if (f.Month < 1 || f.Month > 12) throw Exception(u"ORA-01843 not a valid month");
+    return static_cast<size_t>(f.Month - 1);
   };
 
   Output out(into);
@@ -266,16 +261,16 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
           out.Put({FLiterals.data() + e.Start, e.Length});
         break;
       case kEra:
-        mark(year < 0 ? u"BC" : u"AD");
+        mark(f.Year < 0 ? u"BC" : u"AD");
         break;
       case kDottedEra:
-        mark(year < 0 ? u"B.C." : u"A.D.");
+        mark(f.Year < 0 ? u"B.C." : u"A.D.");
         break;
       case kHalfDay:
-        mark(hour > 11 ? u"PM" : u"AM");
+        mark(f.Hour > 11 ? u"PM" : u"AM");
         break;
       case kDottedHalfDay:
-        mark(hour > 11 ? u"P.M." : u"A.M.");
+        mark(f.Hour > 11 ? u"P.M." : u"A.M.");
         break;
       case kCentury:
         number((absYear - 1) / 100 + 1);
@@ -284,11 +279,11 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
         number(DayOfWeek(date()));
         break;
       case kDay:
-        number(day);
+        number(f.Day);
         break;
       case kDayOfYear: {
-        int days = day;
-        for (int m = 1; m < month; ++m) days += DaysInServerMonth(year + raised, m);
+        int days = f.Day;
+        for (int m = 1; m < f.Month; ++m) days += DaysInServerMonth(f.Year, m);
         number(days);
         break;
       }
@@ -301,14 +296,14 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
       case kFraction: {
         const int digits = std::clamp(e.Digits ? e.Digits : fractionDigits, 0, 9);
         if (digits > 0)
-          out.Number(nanoseconds % 1000000000 / static_cast<unsigned>(kPowers[9 - digits]), digits);
+          out.Number(f.Nanoseconds % 1000000000 / static_cast<unsigned>(kPowers[9 - digits]), digits);
         break;
       }
       case kHour24:
-        number(hour);
+        number(f.Hour);
         break;
       case kHour12:
-        number((hour + 11) % 12 + 1);
+        number((f.Hour + 11) % 12 + 1);
         break;
       case kIsoYear:
       case kYear:
@@ -319,13 +314,13 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
         number(WeekOfYearNumber(dateTime()));
         break;
       case kJulianDay:
-        number(static_cast<int>(date()) + 2415019 - raised / 400 * 146097);
+        number(static_cast<int>(date()) + 2415019);
         break;
       case kMinute:
-        number(minute);
+        number(f.Minute);
         break;
       case kMonth:
-        number(month);
+        number(f.Month);
         break;
       case kShortMonthName:
         name(FormatSettings.ShortMonthNames[month0()], 0);
@@ -334,19 +329,19 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
         name(FormatSettings.LongMonthNames[month0()], 9);
         break;
       case kQuarter:
-        number((month - 1) / 3 + 1);
+        number((f.Month - 1) / 3 + 1);
         break;
       case kRomanMonth:
         name(kRomanMonths[month0()], 0);
         break;
       case kSecond:
-        number(second);
+        number(f.Second);
         break;
       case kSecondOfDay:
-        number((hour * 60 + minute) * 60 + second);
+        number((f.Hour * 60 + f.Minute) * 60 + f.Second);
         break;
       case kSignedYear:
-        out.Put(year < 0 ? u'-' : u' ');
+        out.Put(f.Year < 0 ? u'-' : u' ');
         number(absYear);
         break;
       case kZoneHour:
@@ -363,7 +358,7 @@ void TDateTimeFormat::Append(std::span<const uint8_t> value, std::optional<int> 
         out.Number(static_cast<unsigned>(std::abs(zoneMinutes()) % 60), 2);
         break;
       case kWeekOfMonth:
-        number((day - 1) / 7 + 1);
+        number((f.Day - 1) / 7 + 1);
         break;
       case kSeparator:
         out.Put(FormatSettings.DecimalSeparator);
@@ -467,16 +462,14 @@ class Reader {
     }
   }
 
-  void Fraction(int digits, int precision) {
+  void Fraction(int digits) {
     if (!FFractionDue) return;
     if (digits == 0) digits = 9;
     const size_t start = FAt;
-    int value = Number(digits, 0, 999999999, u"");
+    const int value = Number(digits, 0, 999999999, u"");
     if (FAt < FText.size() && FText[FAt] >= u'0' && FText[FAt] <= u'9')
       throw Exception(u"ORA-01880 the fractional seconds must be between 0 and 999999999");
-    value *= kPowers[9 - (FAt - start)];
-    const int unit = kPowers[9 - std::clamp(precision, 0, 9)];
-    Nanoseconds = static_cast<uint32_t>(value / unit * unit);
+    Nanoseconds = static_cast<uint32_t>(value * kPowers[9 - (FAt - start)]);
   }
 
   void Separator() {
@@ -517,21 +510,20 @@ class Reader {
       throw Exception(u"ORA-01830 date format picture ends before converting entire input string");
     int year = FYear.value_or(FThisYear);
     if (FEra == 1) year = -year;
-    const int raised = year < 0 ? year + 8000 : year;
     if (DayOfYear) {
-      if (*DayOfYear > DaysInServerYear(raised))
+      if (*DayOfYear > DaysInServerYear(year))
         throw Exception(u"ORA-01848 day of year must be between 1 and 365 (366 for leap year)");
       int month = 1, day = *DayOfYear;
-      for (int days; day > (days = DaysInServerMonth(raised, month)); day -= days) ++month;
+      for (int days; day > (days = DaysInServerMonth(year, month)); day -= days) ++month;
       if (Month.value_or(month) != month) throw Exception(u"ORA-01833 month conflicts with Julian date");
       if (Day.value_or(day) != day) throw Exception(u"ORA-01834 day of month conflicts with Julian date");
       Month = month, Day = day;
     }
     const int month = Month.value_or(FThisMonth), day = Day.value_or(1);
-    if (day > DaysInServerMonth(raised, month))
+    if (day > DaysInServerMonth(year, month))
       throw Exception(u"ORA-01839 date not valid for month specified");
     if (year == 0) throw Exception(u"ORA-01841 (full) year must be between -4713 and +9999, and not be 0");
-    if (Weekday && *Weekday != DayOfWeek(EncodeDate(raised, month, day)))
+    if (Weekday && *Weekday != DayOfWeek(EncodeDate(year, month, day)))
       throw Exception(u"ORA-01835 day of week conflicts with Julian date");
     const int hour = FHours == 12 ? FHour % 12 + (FHalfDay == 1 ? 12 : 0) : FHour;
     const int zone = FZone ? (FZoneMinus ? -*FZone : *FZone) : LocalUtcOffset();
@@ -604,7 +596,7 @@ void TDateTimeFormat::Parse(StringView text, TOCIDateTime& into) const {
             r.Number(3, 1, 366, u"ORA-01848 day of year must be between 1 and 365 (366 for leap year)");
         break;
       case kFraction:
-        r.Fraction(e.Digits, into.FracPrecision());
+        r.Fraction(e.Digits);
         break;
       case kHour24:
       case kHour12:

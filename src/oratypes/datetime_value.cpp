@@ -64,26 +64,23 @@ int TOCIDateTime::Compare(const TOCIDateTime& other) const {
 }
 
 uint32_t TOCIDateTime::Check() const {
-  int year, month, day, hour, minute, second;
-  uint32_t nanoseconds, bad = 0;
-  DecodeDatePart(Value(), year, month, day);
-  DecodeTimePart(Value(), hour, minute, second, nanoseconds);
+  const TDateTimeFields f = DecodeDateTime(Value());
+  uint32_t bad = 0;
   if (FDescriptorType == dtypeTimestampTZ && FLength >= 13 && !(FValue[11] & 0x80)) {
     const int zoneHour = FValue[11] - 20, zoneMinute = FValue[12] - 60;
     if (zoneHour < -12 || zoneHour > 14 || std::abs(zoneMinute) > 59 || zoneHour * zoneMinute < 0)
       bad |= BadZone;
   }
-  if (year < -4712 || year > 9999) bad |= BadYear;
-  if (year < -4712) bad |= YearBelow;
-  if (year == 0) bad |= YearZero;
-  if (month < 1 || month > 12) bad |= BadMonth;
-  if (month < 1) bad |= MonthBelow;
-  const int leapYear = year < 0 ? year + 8000 : year;
-  if (day < 1 || day > DaysInServerMonth(leapYear, month)) bad |= BadDay;
-  if (day < 1) bad |= DayBelow;
-  if (hour > 23) bad |= BadHour;
-  if (minute > 59) bad |= BadMinute;
-  if (second > 59) bad |= BadSecond;
+  if (f.Year < -4712 || f.Year > 9999) bad |= BadYear;
+  if (f.Year < -4712) bad |= YearBelow;
+  if (f.Year == 0) bad |= YearZero;
+  if (f.Month < 1 || f.Month > 12) bad |= BadMonth;
+  if (f.Month < 1) bad |= MonthBelow;
+  if (f.Day < 1 || f.Day > DaysInServerMonth(f.Year, f.Month)) bad |= BadDay;
+  if (f.Day < 1) bad |= DayBelow;
+  if (f.Hour > 23) bad |= BadHour;
+  if (f.Minute > 59) bad |= BadMinute;
+  if (f.Second > 59) bad |= BadSecond;
   return bad;
 }
 
@@ -104,26 +101,27 @@ void TOCIDateTime::Construct(int year, int month, int day, int hour, int minute,
 void TOCIDateTime::Construct(int year, int month, int day, int hour, int minute, int second,
                              uint32_t nanoseconds, int zoneMinutes) {
   const int zone = FDescriptorType == dtypeTimestamp ? 0 : zoneMinutes;
-  if (zone != 0) ShiftDateFields(year, month, day, hour, minute, -zone);
+  TDateTimeFields fields{year, month, day, hour, minute, second, nanoseconds};
+  fields.Shift(-zone);
   Resize(FDescriptorType == dtypeTimestampTZ ? 13 : nanoseconds ? 11 : 7);
-  EncodeDatePart(FValue, year, month, day);
-  EncodeTimePart({FValue.data(), FLength}, hour, minute, second, nanoseconds);
+  EncodeDateTime({FValue.data(), FLength}, fields);
   if (FDescriptorType == dtypeTimestampTZ) SetTimeZoneOffset(zone / 60, zone % 60);
 }
 
+TDateTimeFields TOCIDateTime::Fields() const {
+  TDateTimeFields fields = DecodeDateTime(Value());
+  fields.Shift(ZoneMinutes());
+  return fields;
+}
+
 void TOCIDateTime::GetDate(int& year, int& month, int& day) const {
-  int hour, minute, second;
-  uint32_t nanoseconds;
-  DecodeDatePart(Value(), year, month, day);
-  DecodeTimePart(Value(), hour, minute, second, nanoseconds);
-  if (const int zone = ZoneMinutes()) ShiftDateFields(year, month, day, hour, minute, zone);
+  const TDateTimeFields fields = Fields();
+  year = fields.Year, month = fields.Month, day = fields.Day;
 }
 
 void TOCIDateTime::GetTime(int& hour, int& minute, int& second, uint32_t& nanoseconds) const {
-  int year, month, day;
-  DecodeDatePart(Value(), year, month, day);
-  DecodeTimePart(Value(), hour, minute, second, nanoseconds);
-  if (const int zone = ZoneMinutes()) ShiftDateFields(year, month, day, hour, minute, zone);
+  const TDateTimeFields fields = Fields();
+  hour = fields.Hour, minute = fields.Minute, second = fields.Second, nanoseconds = fields.Nanoseconds;
 }
 
 void TOCIDateTime::GetTimeZoneOffset(int& hour, int& minute) const {

@@ -18,8 +18,6 @@ class TOCIDateTime {
   bool IsNull() const { return FLength == 0; }
   void Clear() { FLength = 0; }
   uint32_t DescriptorType() const { return FDescriptorType; }
-  int FracPrecision() const { return FFracPrecision; }
-  void SetFracPrecision(int digits) { FFracPrecision = digits; }
 
   // Raises ORA-01870 for different kinds of values and for null. Values order by their instant.
   int Compare(const TOCIDateTime& other) const;
@@ -44,6 +42,7 @@ class TOCIDateTime {
                  StringView timeZone = {});
   void Construct(int year, int month, int day, int hour, int minute, int second, uint32_t nanoseconds,
                  int zoneMinutes);
+  TDateTimeFields Fields() const;  // zeros for null
   void GetDate(int& year, int& month, int& day) const;
   void GetTime(int& hour, int& minute, int& second, uint32_t& nanoseconds) const;
 
@@ -62,7 +61,6 @@ class TOCIDateTime {
 
   std::array<uint8_t, 13> FValue{};
   uint8_t FLength = 0;
-  int FFracPrecision = 9;
   uint32_t FDescriptorType;
 };
 

@@ -35,13 +35,9 @@ Bytes Shifted(std::span<const uint8_t> value, size_t length, int minutes) {
   Bytes result(length);
   std::copy_n(value.begin(), std::min(length, value.size()), result.begin());
   if (minutes == 0) return result;
-  int year, month, day, hour, minute, second;
-  uint32_t nanoseconds;
-  DecodeDatePart(value, year, month, day);
-  DecodeTimePart(value, hour, minute, second, nanoseconds);
-  ShiftDateFields(year, month, day, hour, minute, minutes);
-  EncodeDatePart(result, year, month, day);
-  EncodeTimePart(result, hour, minute, second, nanoseconds);
+  TDateTimeFields fields = DecodeDateTime(value);
+  fields.Shift(minutes);
+  EncodeDateTime(result, fields);
   return result;
 }
 
@@ -57,19 +53,16 @@ int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2) {
 }
 
 int GetRegionOffset(std::span<const uint8_t> utc, int region) {
-  int year, month, day, hour, minute, second;
-  uint32_t nanoseconds;
-  DecodeDatePart(utc, year, month, day);
-  DecodeTimePart(utc, hour, minute, second, nanoseconds);
+  const TDateTimeFields f = DecodeDateTime(utc);
   // The last period that starts at or before the value.
   int first = ZoneRegions[region].FirstPeriod;
   int last = first + ZoneRegions[region].PeriodCount - 1;
-  if (year < 1800) last = first;
-  if (year > 2100) first = last;
+  if (f.Year < 1800) last = first;
+  if (f.Year > 2100) first = last;
   if (first < last) {
     constexpr int from1800 = -36522;
     const int64_t minutes =
-        (static_cast<int64_t>(EncodeDate(year, month, day)) - from1800) * 1440 + hour * 60 + minute;
+        (static_cast<int64_t>(EncodeDate(f.Year, f.Month, f.Day)) - from1800) * 1440 + f.Hour * 60 + f.Minute;
     while (first < last) {
       const int middle = (first + last + 1) / 2;
       if (static_cast<int64_t>(Period(middle) >> 9) <= minutes)

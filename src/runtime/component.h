@@ -40,7 +40,6 @@ class TComponent : public TPersistent {
   TComponent* Owner() const { return FOwner; }
   const String& Name() const { return FName; }
   void SetName(const String& name);  // an identifier or empty, unique within the owner; raises otherwise
-  const std::vector<Own<TComponent>>& Components() const { return FComponents; }
   TComponent* FindComponent(StringView name) const;
   bool Destroying() const { return FDestroying; }
 
@@ -114,7 +113,6 @@ class TCollection : public TPersistent {
 
   void BeginUpdate() { ++FUpdateCount; }
   void EndUpdate();
-  int UpdateCount() const { return FUpdateCount; }
 
  protected:
   friend class TCollectionItem;

@@ -11,12 +11,19 @@ namespace {
 
 constexpr int64_t kMsPerDay = 86400000;
 
+constexpr int kFirstYear = -4712, kLastYear = 9999;
+
+// The calendar repeats after 400 years. So many of these rounds make every year and day number positive.
+constexpr int kRounds = 12, kRoundYears = 400, kRoundDays = 146097;
+
 // Day number with 0001-01-01 = 1.
-int DayNumber(int year, int month, int day) {
-  static constexpr int before[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};
-  const int y = year - 1;
-  return y * 365 + y / 4 - y / 100 + y / 400 + before[month - 1] + (month > 2 && IsLeapYear(year)) + day;
+constexpr int kDaysBefore[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};  // each month
+constexpr int DayNumber(int year, int month, int day) {
+  const int y = year - 1 + kRounds * kRoundYears;
+  return y * 365 + y / 4 - y / 100 + y / 400 + kDaysBefore[month - 1] + (month > 2 && IsLeapYear(year)) +
+         day - kRounds * kRoundDays;
 }
+constexpr int kFirstDay = DayNumber(kFirstYear, 1, 1), kLastDay = DayNumber(kLastYear, 12, 31);
 
 struct Fields {
   int Year = 0, Month = 0, Day = 0, Hour = 0, Minute = 0, Second = 0, Ms = 0;
@@ -25,19 +32,19 @@ struct Fields {
 };
 
 void SplitDay(int date, int& year, int& month, int& day) {
-  if (date < 1 || date > 3652059) {  // beyond 9999-12-31
+  if (date < kFirstDay || date > kLastDay) {
     year = month = day = 0;
     return;
   }
   // Years that begin in March put the leap day at their end.
-  const int z = date + 305;
-  const int era = z / 146097, dayOfEra = z % 146097;
-  const int yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
-  const int dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
+  const int z = date + 305 + kRounds * kRoundDays;
+  const int round = z / kRoundDays, dayOfRound = z % kRoundDays;
+  const int yearOfRound = (dayOfRound - dayOfRound / 1460 + dayOfRound / 36524 - dayOfRound / 146096) / 365;
+  const int dayOfYear = dayOfRound - (365 * yearOfRound + yearOfRound / 4 - yearOfRound / 100);
   const int m = (5 * dayOfYear + 2) / 153;
   day = dayOfYear - (153 * m + 2) / 5 + 1;
   month = m < 10 ? m + 3 : m - 9;
-  year = yearOfEra + era * 400 + (month <= 2);
+  year = yearOfRound + (round - kRounds) * kRoundYears + (month <= 2);
 }
 
 void SplitTime(int time, int& hour, int& minute, int& second, int& ms) {
@@ -56,6 +63,11 @@ Fields Split(TDateTime value) {
 
 [[noreturn]] void BadTimeStamp(int64_t date, int64_t time) {
   throw EConvertError(Format(u"'%d.%d' is not a valid timestamp", date, time));
+}
+
+void CheckTimeStamp(TTimeStamp value) {
+  if (!IsDayNumber(value.Date) || value.Time < 0 || value.Time >= kMsPerDay)
+    BadTimeStamp(value.Date, value.Time);
 }
 
 TDateTime Join(TDateTime date, TDateTime time) { return date < 0 ? date - time : date + time; }
@@ -124,7 +136,8 @@ void AppendFormatted(String& into, StringView format, TDateTime value, const Fie
     const int width = count == 1 ? 1 : 2;
     switch (letter) {
       case u'y':
-        count <= 2 ? Pad(into, f.Year % 100, 2) : Pad(into, f.Year, 4);
+        if (count > 2 && f.Year < 0) into += u'-';
+        count <= 2 ? Pad(into, std::abs(f.Year) % 100, 2) : Pad(into, std::abs(f.Year), 4);
         break;
       case u'm':
         if (last == u'h') {
@@ -211,14 +224,17 @@ class Scanner {
     int numbers[3] = {}, digits = 0, yearDigits = 0, year = 0, month = 0, day = 0;
     Blanks();
     int count = 0;
-    bool separated = false;
-    while (count < 3 && Number(numbers[count], digits)) {
-      if (order[static_cast<size_t>(count)] == u'y') yearDigits = digits;
+    bool separated = false, beforeFirst = false;  // a year with a sign, which has all its digits
+    while (count < 3) {
+      const bool isYear = order[static_cast<size_t>(count)] == u'y';
+      beforeFirst |= isYear && Char(u'-');
+      if (!Number(numbers[count], digits)) break;
+      if (isYear) yearDigits = digits;
       ++count;
       separated = Char(FSettings.DateSeparator);
       if (!separated) break;
     }
-    if (count < 2 || (count == 2 && separated)) return std::nullopt;
+    if (count < 2 || (count == 2 && separated) || (beforeFirst && yearDigits < 4)) return std::nullopt;
     if (count == 2) {  // without a year: this one
       order.erase(order.find(u'y'), 1);
       int m, d;
@@ -236,7 +252,7 @@ class Scanner {
       year += base / 100 * 100;
       if (window > 0 && year < base) year += 100;
     }
-    return TryEncodeDate(year, month, day);
+    return TryEncodeDate(beforeFirst ? -year : year, month, day);
   }
 
   std::optional<TDateTime> Time() {
@@ -313,8 +329,6 @@ std::atomic<int> fixedOffset = kSystemOffset;
 
 }  // namespace
 
-bool IsLeapYear(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
-
 int DaysInMonth(int year, int month) {
   static constexpr uint8_t days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
   if (month < 1 || month > 12) return 0;
@@ -322,7 +336,8 @@ int DaysInMonth(int year, int month) {
 }
 
 std::optional<TDateTime> TryEncodeDate(int year, int month, int day) {
-  if (year < 1 || year > 9999 || day < 1 || day > DaysInMonth(year, month)) return std::nullopt;
+  if (year < kFirstYear || year > kLastYear || year == 0) return std::nullopt;
+  if (day < 1 || day > DaysInMonth(year, month)) return std::nullopt;
   return DayNumber(year, month, day) - DateDelta;
 }
 
@@ -350,6 +365,10 @@ void DecodeTime(TDateTime value, int& hour, int& minute, int& second, int& ms) {
   SplitTime(DateTimeToTimeStamp(value).Time, hour, minute, second, ms);
 }
 
+bool IsDayNumber(int64_t number) {
+  return number > 0 ? number <= INT32_MAX : number <= DayNumber(-1, 12, 31) && number >= kFirstDay;
+}
+
 int DayOfWeek(TDateTime value) {
   const int rest = DateTimeToTimeStamp(value).Date % 7;
   return (rest + 7) % 7 + 1;
@@ -362,20 +381,28 @@ TTimeStamp DateTimeToTimeStamp(TDateTime value) {
 }
 
 TDateTime TimeStampToDateTime(TTimeStamp value) {
-  if (value.Date <= 0 || value.Time < 0 || value.Time >= kMsPerDay) BadTimeStamp(value.Date, value.Time);
+  CheckTimeStamp(value);
   return Join(value.Date - DateDelta, static_cast<double>(value.Time) / kMsPerDay);
 }
 
 double TimeStampToMSecs(TTimeStamp value) {
-  if (value.Date <= 0 || value.Time < 0 || value.Time >= kMsPerDay) BadTimeStamp(value.Date, value.Time);
+  CheckTimeStamp(value);
   return static_cast<double>(value.Date) * kMsPerDay + value.Time;
 }
 
 TTimeStamp MSecsToTimeStamp(double ms) {
-  if (!(std::fabs(ms) < 1e17)) BadTimeStamp(0, 0);
+  if (const auto value = TryMSecsToTimeStamp(ms)) return *value;
+  const int64_t count = std::fabs(ms) < 1e17 ? static_cast<int64_t>(ms) : 0;
+  BadTimeStamp(count / kMsPerDay, count % kMsPerDay);
+}
+
+std::optional<TTimeStamp> TryMSecsToTimeStamp(double ms) {
+  if (!(std::fabs(ms) < 1e17)) return std::nullopt;
   const int64_t count = static_cast<int64_t>(ms);
-  if (count < kMsPerDay || count / kMsPerDay > INT32_MAX) BadTimeStamp(count / kMsPerDay, count % kMsPerDay);
-  return {static_cast<int32_t>(count % kMsPerDay), static_cast<int32_t>(count / kMsPerDay)};
+  int64_t day = count / kMsPerDay, time = count % kMsPerDay;
+  if (time < 0) --day, time += kMsPerDay;
+  if (!IsDayNumber(day)) return std::nullopt;
+  return TTimeStamp{static_cast<int32_t>(time), static_cast<int32_t>(day)};
 }
 
 TDateTime Now() {

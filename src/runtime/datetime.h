@@ -1,5 +1,6 @@
 // Dates and times. A TDateTime counts days since 1899-12-30; before that day the time fraction counts
-// away from zero. The calendar is the proleptic Gregorian one, years 1 to 9999.
+// away from zero. The calendar is the proleptic Gregorian one, years -4712 to 9999. Years before the first are
+// negative; there is no year 0, but its days are counted.
 #pragma once
 
 #include <optional>
@@ -16,6 +17,7 @@ struct TTimeStamp {  // milliseconds of the day; day number with 0001-01-01 = 1
   int32_t Date = 0;
 };
 constexpr int DateDelta = 693594;  // the day number of 1899-12-30
+bool IsDayNumber(int64_t number);  // of a day in some year
 
 struct TSQLTimeStamp {  // 16 bytes; Fractions are milliseconds
   int16_t Year = 0;
@@ -32,7 +34,7 @@ struct TSQLTimeStampOffset {  // 20 bytes; the minute is never negative, the sig
 };
 static_assert(sizeof(TSQLTimeStamp) == 16 && sizeof(TSQLTimeStampOffset) == 20);
 
-bool IsLeapYear(int year);
+constexpr bool IsLeapYear(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
 int DaysInMonth(int year, int month);
 std::optional<TDateTime> TryEncodeDate(int year, int month, int day);
 std::optional<TDateTime> TryEncodeTime(int hour, int minute, int second, int ms);
@@ -46,6 +48,7 @@ TTimeStamp DateTimeToTimeStamp(TDateTime value);
 TDateTime TimeStampToDateTime(TTimeStamp value);  // "'%d.%d' is not a valid timestamp"
 double TimeStampToMSecs(TTimeStamp value);
 TTimeStamp MSecsToTimeStamp(double ms);
+std::optional<TTimeStamp> TryMSecsToTimeStamp(double ms);
 
 TDateTime Now();  // local time
 TDateTime Today();

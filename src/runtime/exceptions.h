@@ -14,7 +14,6 @@ class Exception : public std::exception {
   explicit Exception(String message) : FMessage(std::move(message)) {}
 
   const String& Message() const { return FMessage; }
-  void SetMessage(String message) { FMessage = std::move(message), FWhat.clear(); }
   const char* what() const noexcept override;  // the message in UTF-8
 
   [[noreturn]] virtual void Raise() const { throw *this; }

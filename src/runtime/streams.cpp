@@ -105,7 +105,7 @@ void TMemoryStream::LoadFromFile(const String& name) {
 // --- TFileStream
 
 TFileStream::TFileStream(const String& name, TFileMode mode) : FName(name) {
-  static constexpr int flags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT};
+  static constexpr int flags[] = {O_RDONLY, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT};
   const AnsiString path = ToUtf8(name);
   do {
     FHandle = ::open(path.c_str(), flags[static_cast<int>(mode)] | O_CLOEXEC, 0666);

@@ -42,12 +42,7 @@ class TMemoryStream : public TStream {
   size_t FPosition = 0;
 };
 
-enum class TFileMode {
-  Read,
-  ReadWrite,
-  Create,
-  Append
-};  // Create truncates; Append makes the file when absent
+enum class TFileMode { Read, Create, Append };  // Create truncates; Append makes the file when absent
 
 class TFileStream : public TStream {
  public:

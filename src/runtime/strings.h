@@ -60,7 +60,6 @@ class TStringList {
 
   void BeginUpdate();
   void EndUpdate();  // one OnChange for all that came between
-  bool Updating() const { return FUpdateCount > 0; }
   std::function<void()> OnChanging, OnChange;
 
  protected:

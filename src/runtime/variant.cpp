@@ -410,15 +410,9 @@ int Variant::Compare(const Variant& other) const {
   if (IsStr() && other.IsStr()) return Order(ToString(), other.ToString());
   const bool eitherStamp = FType == varSQLTimeStamp || FType == varSQLTimeStampOffset ||
                            other.FType == varSQLTimeStamp || other.FType == varSQLTimeStampOffset;
-  if (FType == varSQLTimeStampOffset && other.FType == varSQLTimeStampOffset) {
-    auto utc = [](const Variant& v) {
-      const auto& stamp = std::get<TSQLTimeStampOffset>(v.FValue);
-      const int minutes =
-          stamp.TimeZoneHour * 60 + (stamp.TimeZoneHour < 0 ? -stamp.TimeZoneMinute : stamp.TimeZoneMinute);
-      return TimeStampToMSecs(DateTimeToTimeStamp(v.ToDouble())) - minutes * 60000.0;
-    };
-    return Order(utc(*this), utc(other));
-  }
+  if (FType == varSQLTimeStampOffset && other.FType == varSQLTimeStampOffset)
+    return CompareSQLTimeStampOffset(std::get<TSQLTimeStampOffset>(FValue),
+                                     std::get<TSQLTimeStampOffset>(other.FValue));
   if (eitherStamp || FType == varDate || other.FType == varDate) return Order(ToDate(), other.ToDate());
   if (FType == varBoolean || other.FType == varBoolean) {
     if (IsStr() || other.IsStr()) return Order(ToBoolean(), other.ToBoolean());

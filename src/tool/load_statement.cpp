@@ -33,12 +33,13 @@ Bytes BytesFromHex(AnsiView text) {
 
 TTimeForm TimeFormOf(AnsiView text) {
   constexpr AnsiView date = "0000-00-00";
+  const bool sign = text.starts_with('-');
+  text.remove_prefix(sign);
   for (size_t i = 0; i < date.size(); ++i)
-    if (i >= text.size() || (date[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9'))
-      return TTimeForm::Servers;
+    if (i >= text.size() || (date[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9')) return {};
   text.remove_prefix(date.size());
-  if (!text.empty() && text[0] != ' ') return TTimeForm::Servers;
-  return text.find_first_of("+-") == AnsiView::npos ? TTimeForm::Unloaded : TTimeForm::UnloadedWithZone;
+  if (!text.empty() && text[0] != ' ') return {};
+  return {true, sign, text.find_first_of("+-") != AnsiView::npos};
 }
 
 bool TLoadColumn::TakeTimeForm(AnsiView value) {
@@ -105,9 +106,10 @@ String TLoadStatement::ValueSql(const TLoadColumn& column) const {
   const bool isDate = column.Type == u"DATE";
   String model = type.TimeModel(FDateFormat, FTimestampFormat);
   bool zone = type.HasZone();
-  if (model.empty() && column.TimeForm != TTimeForm::Servers) {
-    zone = column.TimeForm == TTimeForm::UnloadedWithZone;
-    model = isDate ? u"YYYY-MM-DD HH24:MI:SS" : u"YYYY-MM-DD HH24:MI:SS.FF";
+  if (model.empty() && column.TimeForm.Unloaded) {
+    zone = column.TimeForm.HasZone;
+    if (column.TimeForm.HasSign) model = u"S";
+    model += isDate ? u"YYYY-MM-DD HH24:MI:SS" : u"YYYY-MM-DD HH24:MI:SS.FF";
     if (zone) model += u" TZH:TZM";
   }
   if (model.empty()) return bind;

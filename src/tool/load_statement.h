@@ -10,7 +10,12 @@ namespace tervak {
 
 // How the file writes the times of a column that has no format. Unload writes 2024-01-31[ 13:14:15[.123]], with
 // " +02:00" behind it where the column has a zone; what does not look so is left to the server.
-enum class TTimeForm { Servers, Unloaded, UnloadedWithZone };
+struct TTimeForm {
+  bool Unloaded = false;  // else the server's
+  bool HasSign = false;   // of a year before the first: -0044-03-15
+  bool HasZone = false;
+  bool operator==(const TTimeForm&) const = default;
+};
 TTimeForm TimeFormOf(AnsiView text);
 
 struct TLoadColumn {
@@ -21,7 +26,7 @@ struct TLoadColumn {
   size_t LongestInBatch;
   TFieldType LongType;
   bool GuessTimeForm;  // it holds times, and no format is given
-  TTimeForm TimeForm = TTimeForm::Servers;
+  TTimeForm TimeForm = {};
   size_t Room = 32;  // bytes that its values have in the present batch
 
   // The statement and the batch are made for such a value.

@@ -26,14 +26,15 @@ TConvertStatus PutFixed(TConvertInfo& info, TDataTypeCode dest, TByteView bytes,
       Marshal::WriteInt16(value, 0, Marshal::ReadInt16(value) ? -1 : 0);
       break;
     case dtDate:
-      repair(Marshal::ReadInt32(value) >= 0, DateDelta, csInvalidDateTimeValue);
+      repair(Marshal::ReadInt32(value) == 0 || IsDayNumber(Marshal::ReadInt32(value)), DateDelta,
+             csInvalidDateTimeValue);
       break;
     case dtTime:
       repair(Marshal::ReadInt32(value) >= 0, 0, csInvalidDateTimeValue);
       break;
     case dtDateTime: {
       const auto ms = Marshal::Read<double>(value);
-      repair(ms >= 0.5 && ms < 86400000.0 * INT32_MAX, TimeStampToMSecs({0, DateDelta}),
+      repair((ms >= 0.5 && ms < 86400000) || TryMSecsToTimeStamp(ms), TimeStampToMSecs({0, DateDelta}),
              csInvalidDateTimeValue);
       break;
     }

@@ -1,5 +1,7 @@
-#include "runtime/timestamp_offset.h"
+#include <cmath>
+
 #include "recordstore/blob.h"
+#include "runtime/timestamp_offset.h"
 #include "typemap/put_date.h"
 
 namespace tervak {
@@ -29,26 +31,23 @@ TDateRead ReadSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
     return {{0, DateDelta}, csInvalidSQLTimeStampValue};
   const int zone =
       value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
-  const int64_t ms =
-      int64_t{date.Stamp.Date} * kMsPerDay + date.Stamp.Time + int64_t{LocalUtcOffset() - zone} * 60000;
-  date.Stamp = {static_cast<int>(ms % kMsPerDay), static_cast<int>(ms / kMsPerDay)};
-  return date;
+  const auto local = TryMSecsToTimeStamp(TimeStampToMSecs(date.Stamp) + (LocalUtcOffset() - zone) * 60000.0);
+  return local ? TDateRead{*local} : TDateRead{{0, DateDelta}, csInvalidSQLTimeStampValue};
 }
 
 template <TDataTypeCode S>
 TDateRead ReadDate(const void* source) {
   if constexpr (S == dtDate) {
     const int day = Marshal::ReadInt32(source);
-    return day > 0 ? TDateRead{{0, day}} : kNoDate;
+    return IsDayNumber(day) ? TDateRead{{0, day}} : kNoDate;
   } else if constexpr (S == dtTime) {
     const int time = Marshal::ReadInt32(source);
     return time >= 0 ? TDateRead{{time % kMsPerDay, DateDelta + time / kMsPerDay}} : kNoDate;
   } else if constexpr (S == dtDateTime) {
     const auto value = Marshal::Read<double>(source);
-    if (!(value >= 0.5 && value < double{kMsPerDay} * INT32_MAX)) return kNoDate;
-    const int64_t ms = RoundHalfEven(value);
-    const int day = static_cast<int>(ms / kMsPerDay);
-    return {{static_cast<int>(ms % kMsPerDay), day ? day : DateDelta}};
+    if (value >= 0.5 && value < kMsPerDay - 0.5) return {{static_cast<int>(RoundHalfEven(value)), DateDelta}};
+    const auto stamp = TryMSecsToTimeStamp(std::nearbyint(value));
+    return stamp ? TDateRead{*stamp} : kNoDate;
   } else if constexpr (S == dtSQLTimeStamp) {
     return ReadSQLTimeStamp(Marshal::Read<TSQLTimeStamp>(source));
   } else {

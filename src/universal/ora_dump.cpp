@@ -61,6 +61,19 @@ String TOraDump::WithVariables(const String& insert, const std::vector<Bytes>& v
   return declare + block + u"  " + insert + u"\r\nEND;\r\n/";
 }
 
+// The session's formats, which the header sets, have no sign.
+void TOraDump::AppendTime(String& line, StringView text) const {
+  if (!text.starts_with(u'-')) return TDADump::AppendText(line, text);
+  const bool isStamp = text.find(u'.') != text.npos,
+             zoned = text.size() > 6 && text[text.size() - 3] == u':' && text[text.size() - 7] == u' ';
+  line += zoned ? u"TO_TIMESTAMP_TZ(" : isStamp ? u"TO_TIMESTAMP(" : u"TO_DATE(";
+  TDADump::AppendText(line, text);
+  line += u", 'SYYYY-MM-DD HH24:MI:SS";
+  if (isStamp) line += u".FF";
+  if (zoned) line += u" TZH:TZM";
+  line += u"')";
+}
+
 // What no NUMBER can be needs the form of a BINARY_DOUBLE.
 void TOraDump::AppendReal(String& line, double value) const {
   if (std::isnan(value)) {

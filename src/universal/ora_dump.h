@@ -15,6 +15,7 @@ class TOraDump : public TDADump {
   // Line breaks become CHR calls, which no editor or script reader changes; texts that are too long for a
   // literal are put together from several.
   void AppendText(String& line, StringView text) const override;
+  void AppendTime(String& line, StringView text) const override;  // a year may be before the first
   void AppendReal(String& line, double value) const override;
   size_t LongestBytes() const override { return 2000; }
   String WithVariables(const String& insert, const std::vector<Bytes>& values) const override;

@@ -126,7 +126,7 @@ TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
   Run(u"drop table texts");
 }
 
-TEST_F(OraRecordSet, YearsBeforeTheFirstKeepTheirSignInTexts) {
+TEST_F(OraRecordSet, YearsBeforeTheFirstKeepTheirSign) {
   Run(u"create table old (d date, t timestamp(3))");
   Run(u"insert into old values (to_date('-0044-03-15', 'SYYYY-MM-DD'), "
       u"to_timestamp('-0044-03-15 12:00:00.5', 'SYYYY-MM-DD HH24:MI:SS.FF'))");
@@ -136,14 +136,14 @@ TEST_F(OraRecordSet, YearsBeforeTheFirstKeepTheirSignInTexts) {
   RecBufHolder record(*data);
   data->GetNextRecord(record);
   EXPECT_EQ(data->GetFieldAsVariant(data->Fields()[1], record), Variant(u"-0044-03-15 12:00:00.500"));
-  const auto exact = data->GetExactValue(data->Fields()[0], record);
-  EXPECT_EQ(exact.Text, u"-0044-03-15 00:00:00.000000000");
+  const Variant date = data->GetFieldAsVariant(data->Fields()[0], record);
+  EXPECT_EQ(date.ToString(), u"-0044-03-15");
 
   auto find = NewCommand(u"begin select count(*) into :n from old where d = :d; end;");
   find->Params[0].SetDataType(dtInt32);
   find->Params[0].SetParamType(pdOutput);
-  find->Params[1].SetDataType(exact.DataType);
-  find->Params[1].SetValue(exact.Text);
+  find->Params[1].SetDataType(dtDateTime);
+  find->Params[1].SetValue(date);
   find->Execute();
   EXPECT_EQ(find->Params[0].GetValue(), Variant(1));
   Run(u"drop table old");

@@ -212,8 +212,7 @@ TEST(DateTimeFormat, RoundTrip) {
 
 Bytes Utc(int year, int month, int day, int hour, int minute, uint8_t zone1, uint8_t zone2) {
   Bytes value(13);
-  EncodeDatePart(value, year, month, day);
-  EncodeTimePart(value, hour, minute, 0, 0);
+  EncodeDateTime(value, {year, month, day, hour, minute});
   value[11] = zone1, value[12] = zone2;
   return value;
 }

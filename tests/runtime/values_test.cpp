@@ -93,6 +93,19 @@ TEST(Dates, EveryDayHasItsNumber) {
   EXPECT_THROW(EncodeDate(1900, 2, 29), EConvertError);
 }
 
+TEST(Dates, YearsBeforeTheFirst) {
+  for (const char16_t* text : {u"-4712-01-01 00:00:01", u"-0400-02-29 13:14:15", u"-0001-12-31 23:59:59"}) {
+    const TDateTime value = StrToDateTime(text);
+    EXPECT_EQ(ToUtf8(DateTimeToStr(value)), ToUtf8(text));
+    EXPECT_EQ(TimeStampToDateTime(MSecsToTimeStamp(TimeStampToMSecs(DateTimeToTimeStamp(value)))), value);
+    EXPECT_LT(value, EncodeDate(1, 1, 1));
+    EXPECT_EQ(ToUtf8(Variant(DateTimeToSQLTimeStamp(value)).ToString()), ToUtf8(text));
+  }
+  for (const char16_t* text : {u"0000-01-01", u"-4713-12-31", u"-44-03-15", u"-03-15"})
+    EXPECT_FALSE(TryStrToDate(text)) << ToUtf8(text);
+  for (const int day : {0, -365, -2000000}) EXPECT_THROW(TimeStampToDateTime({0, day}), EConvertError);
+}
+
 TEST(Dates, BeforeDayZeroTheTimeCountsAway) {
   const TDateTime value = -1.25;  // 1899-12-29 06:00
   EXPECT_EQ(ToUtf8(DateTimeToStr(value)), "1899-12-29 06:00:00");

@@ -176,6 +176,16 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
   Run({"unload table=a datafile=" + File("c") + ";"});
   EXPECT_THAT(Read("c"), HasSubstr(",2024-02-29 13:14:15.123456,2024-02-29 13:14:15.123456 +02:00,"));
 
+  Server.Execute("delete from a");
+  Server.Execute(
+      "insert into a (d, ts) values (to_date('-0044-03-15', 'SYYYY-MM-DD'),"
+      " to_timestamp('-4712-01-01 01:02:03.5', 'SYYYY-MM-DD HH24:MI:SS.FF'))");
+  Run({"unload table=a datafile=" + File("a") + ";",
+       "load table=b delimiter=, loadtype=replace datafile=" + File("a") + ";",
+       "unload table=b datafile=" + File("b") + ";"});
+  EXPECT_THAT(Read("a"), HasSubstr("-0044-03-15,-4712-01-01 01:02:03.500000"));
+  EXPECT_EQ(Read("a"), Read("b"));
+
   Run(
       {"unload query=\"select ename, sal from emp where deptno=10\" quote=' quotestringonly=y "
        "recorddelimiter=cr;"});

@@ -163,6 +163,10 @@ TEST_F(UniversalTools, ADumpKeepsEveryDigit) {
       {u"binary_double", u"-2.5e300d"},
       {u"timestamp(9)", u"timestamp '2021-03-05 10:11:12.123456789'"},
       {u"timestamp(6) with time zone", u"timestamp '2021-03-05 10:11:12.000001 -03:30'"},
+      {u"date", u"to_date('-4712-01-01 01:02:03', 'SYYYY-MM-DD HH24:MI:SS')"},
+      {u"timestamp(3)", u"to_timestamp('-0044-03-15 12:00:00', 'SYYYY-MM-DD HH24:MI:SS')"},
+      {u"timestamp(9) with time zone",
+       u"to_timestamp_tz('-0044-03-15 12:00:00.5 -03:30', 'SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM')"},
       {u"interval day(3) to second(6)", u"interval '-100 02:03:04.5' day(3) to second(6)"}};
   Made<TOraDump> dump;
   dump.SetConnection(&Connection);
