@@ -1,6 +1,7 @@
 // A value of one type as another.
 #include <cstdlib>
 
+#include "server/formats.h"
 #include "server/function_call.h"
 #include "server/logon.h"
 #include "server/wire.h"

@@ -1,4 +1,5 @@
 #include "server/dictionary.h"
+#include "server/formats.h"
 #include "server/subprograms.h"
 
 #include <stdexcept>

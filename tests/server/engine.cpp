@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "server/ages.h"
+#include "server/formats.h"
 
 namespace tervak::standin {
 
@@ -560,7 +561,7 @@ void Engine::Explain(Parser& p) {
       throw OraError(905, "missing keyword");
   } catch (const OraError& e) {
     std::string text = e.what();
-    throw OraError(e.code, text.substr(text.find(": ") + 2), e.position + start);
+    throw OraError(e.code, e.Text(), e.position + start);
   }
   int line = 0;
   auto row = [&](const std::string& operation, const std::string& options, const std::string& object) {

@@ -1,3 +1,4 @@
+#include "server/formats.h"
 #include "server/function_call.h"
 #include "server/objects.h"
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <functional>
 
+#include "server/formats.h"
 #include "server/function_call.h"
 #include "server/logon.h"
 #include "server/objects.h"

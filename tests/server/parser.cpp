@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 
+#include "server/formats.h"
 #include "server/syntax.h"
 
 namespace tervak::standin {

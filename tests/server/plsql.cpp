@@ -478,8 +478,7 @@ void RunBlock(Engine& engine, const Parsed& block, std::vector<BindValue>& binds
           "line " + std::to_string(line) + ", column " + std::to_string(column) + ":\nPL/SQL: " + e.what(),
           e.position);
     std::string text = e.what();
-    throw OraError(e.code, text.substr(text.find(": ") + 2) + "\nORA-06512: at line " + std::to_string(line),
-                   e.position);
+    throw OraError(e.code, e.Text() + "\nORA-06512: at line " + std::to_string(line), e.position);
   } catch (const UserException&) {
     throw OraError(6510, "PL/SQL: unhandled user-defined exception");
   }

@@ -2,6 +2,7 @@
 // of functions.cpp.
 #include <algorithm>
 
+#include "server/formats.h"
 #include "server/functions.h"
 #include "server/objects.h"
 #include "server/translation.h"
