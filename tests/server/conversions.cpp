@@ -40,85 +40,80 @@ std::string Stored(Moment m, Kind kind, bool zoned, const Context& c) {
   return kind == Kind::TimestampLtz ? m.At(0).Stamp() : MomentWire(m, kind);
 }
 
+std::string FromText(const std::string& text, Kind to, Context& c) {
+  if (IsText(to) || text.empty()) return text;
+  if (IsMoment(to)) return Stored(ParseMoment(text, DateModel(to, c)), to, to == Kind::TimestampTz, c);
+  switch (to) {
+    case Kind::Number: {
+      Decimal d;
+      if (!Decimal::Parse(text, d)) Raise(1722);
+      return d.Wire();
+    }
+    case Kind::BinaryDouble:
+    case Kind::BinaryFloat: {
+      char* end;
+      double d = strtod(text.c_str(), &end);
+      if (*end) Raise(1722);
+      return RealWire(d, to);
+    }
+    case Kind::IntervalYm:
+      return ParseIntervalYm(text);
+    case Kind::IntervalDs:
+      return ParseIntervalDs(text);
+    case Kind::Raw:
+    case Kind::LongRaw:
+      return Unhex(text);
+    case Kind::Clob:
+      return c.lobs->Create(Kind::Clob, Utf16(text), true);
+    case Kind::Blob:
+      return c.lobs->Create(Kind::Blob, Unhex(text), true);
+    case Kind::Xml:
+      if (text.find_first_not_of(" \t\r\n") != text.find('<') || text.find('>') == std::string::npos)
+        throw OraError(31011, "XML parsing failed");
+      return text;
+    default:
+      Raise(932);
+  }
+}
+
+Decimal NumberOf(std::string_view real, Kind kind) {
+  return Decimal::FromDouble(FromDoubleWire(real), kind == Kind::BinaryFloat ? 9 : 17);
+}
+
+std::string ToText(std::string_view v, Kind from, Context& c) {
+  if (from == Kind::Number) return Decimal::FromWire(v).Text();
+  if (IsFloat(from)) return NumberOf(v, from).Text();
+  if (IsMoment(from)) return FormatMoment(FromStored(v, from, c), DateModel(from, c));
+  if (IsInterval(from)) return FormatInterval(v);
+  Raise(932);
+}
+
+bool IsRaw(Kind k) { return k == Kind::Raw || k == Kind::LongRaw; }
+
+std::string Whole(Lobs& lobs, std::string_view id) { return lobs.Read(id, 0, lobs.Size(id)); }
+
 }  // namespace
 
 std::string ConvertValue(std::string_view v, Kind from, Kind to, Context& c) {
-  auto moment = [](Kind k) {
-    return k == Kind::Date || k == Kind::Timestamp || k == Kind::TimestampTz || k == Kind::TimestampLtz;
-  };
-  auto real = [](Kind k) { return k == Kind::BinaryDouble || k == Kind::BinaryFloat; };
+  const bool toText = IsText(to) || to == Kind::Clob;
   if (from == to || from == Kind::Null) return std::string(v);
-  if (Textual(from)) {
-    std::string text(v);
-    if (Textual(to)) return text;
-    if (text.empty()) return text;
-    switch (to) {
-      case Kind::Number: {
-        Decimal d;
-        if (!Decimal::Parse(text, d)) Raise(1722);
-        return d.Wire();
-      }
-      case Kind::BinaryDouble:
-      case Kind::BinaryFloat: {
-        char* end;
-        double d = strtod(text.c_str(), &end);
-        if (*end) Raise(1722);
-        return to == Kind::BinaryDouble ? DoubleWire(d) : FloatWire(static_cast<float>(d));
-      }
-      case Kind::IntervalYm:
-        return ParseIntervalYm(text);
-      case Kind::IntervalDs:
-        return ParseIntervalDs(text);
-      case Kind::Raw:
-      case Kind::LongRaw:
-        return Unhex(text);
-      case Kind::Clob:
-        return c.lobs->Create(Kind::Clob, Utf16(text), true);
-      case Kind::Blob:
-        return c.lobs->Create(Kind::Blob, Unhex(text), true);
-      case Kind::Xml:
-        if (text.find_first_not_of(" \t\r\n") != text.find('<') || text.find('>') == std::string::npos)
-          throw OraError(31011, "XML parsing failed");
-        return text;
-      default:
-        if (moment(to)) return Stored(ParseMoment(text, DateModel(to, c)), to, to == Kind::TimestampTz, c);
-    }
-  } else if (from == Kind::Xml && (Textual(to) || to == Kind::Clob)) {
-    return ConvertValue(v, Kind::Varchar, to, c);
-  } else if (from == Kind::Clob) {
-    std::string text = Utf8(c.lobs->Read(v, 0, c.lobs->Size(v)));
-    return Textual(to) ? text : ConvertValue(text, Kind::Varchar, to, c);
-  } else if (from == Kind::Raw || from == Kind::LongRaw) {
-    if (to == Kind::Raw || to == Kind::LongRaw) return std::string(v);
+  if (IsText(from) || (from == Kind::Xml && toText)) return FromText(std::string(v), to, c);
+  if (from == Kind::Clob) return FromText(Utf8(Whole(*c.lobs, v)), to, c);
+  if (from == Kind::Blob && IsRaw(to)) return Whole(*c.lobs, v);
+  if (IsRaw(from)) {
+    if (IsRaw(to)) return std::string(v);
     if (to == Kind::Blob) return c.lobs->Create(Kind::Blob, v, true);
-    if (Textual(to)) return Hex(v);
-  } else if (from == Kind::Blob && (to == Kind::Raw || to == Kind::LongRaw)) {
-    return c.lobs->Read(v, 0, c.lobs->Size(v));
-  } else if (Textual(to) || to == Kind::Clob) {
-    std::string text;
-    if (from == Kind::Number)
-      text = Decimal::FromWire(v).Text();
-    else if (real(from))
-      text = Decimal::FromDouble(FromDoubleWire(v), from == Kind::BinaryFloat ? 9 : 17).Text();
-    else if (moment(from))
-      text = FormatMoment(FromStored(v, from, c), DateModel(from, c));
-    else if (from == Kind::IntervalYm || from == Kind::IntervalDs)
-      text = FormatInterval(v);
-    else
-      Raise(932);
-    return to == Kind::Clob ? c.lobs->Create(Kind::Clob, Utf16(text), true) : text;
-  } else if (moment(from) && moment(to)) {
+    if (IsText(to)) return Hex(v);
+    Raise(932);
+  }
+  if (toText) return FromText(ToText(v, from, c), to, c);
+  if (IsMoment(from) && IsMoment(to)) {
     const bool zoned = from == Kind::TimestampTz || from == Kind::TimestampLtz;
     return Stored(FromStored(v, from, c), to, zoned, c);
-  } else if (from == Kind::Number && real(to)) {
-    double d = Decimal::FromWire(v).Double();
-    return to == Kind::BinaryDouble ? DoubleWire(d) : FloatWire(static_cast<float>(d));
-  } else if (real(from) && to == Kind::Number) {
-    return Decimal::FromDouble(FromDoubleWire(v), from == Kind::BinaryFloat ? 9 : 17).Wire();
-  } else if (real(from) && real(to)) {
-    double d = FromDoubleWire(v);
-    return to == Kind::BinaryDouble ? DoubleWire(d) : FloatWire(static_cast<float>(d));
   }
+  if (from == Kind::Number && IsFloat(to)) return RealWire(Decimal::FromWire(v).Double(), to);
+  if (IsFloat(from) && to == Kind::Number) return NumberOf(v, from).Wire();
+  if (IsFloat(from) && IsFloat(to)) return RealWire(FromDoubleWire(v), to);
   Raise(932);
 }
 

@@ -58,9 +58,6 @@ struct Local {
 
 std::span<const Local> LocalFunctions();
 
-inline bool Textual(Kind k) {
-  return k == Kind::Varchar || k == Kind::Char || k == Kind::Long || k == Kind::Rowid;
-}
 Moment AddMonths(Moment m, int64_t months);
 Moment Shift(const Moment& m, int64_t seconds, int64_t nanos);
 Moment InSession(const Moment& utc, const Context& c);  // an instant in UTC, in the session's zone

@@ -79,11 +79,8 @@ void Momentary(Call& c) {
   if (c.Null(1) || c.Null(3)) return c.PutNull();
   char op = c.Text(0)[0];
   Kind ka = c.KindOf(2), kb = c.KindOf(4), result = c.KindOf(5);
-  auto isMoment = [](Kind k) {
-    return k == Kind::Date || k == Kind::Timestamp || k == Kind::TimestampTz || k == Kind::TimestampLtz;
-  };
   int a = 1, b = 3;
-  if (isMoment(ka) && isMoment(kb)) {
+  if (IsMoment(ka) && IsMoment(kb)) {
     Moment x = c.Date(a), y = c.Date(b);
     int64_t seconds = x.Seconds() - x.zone * 60 - y.Seconds() + y.zone * 60;
     if (result == Kind::Number) return c.Put(Decimal(seconds) / Decimal(86400));
@@ -92,9 +89,9 @@ void Momentary(Call& c) {
     if (seconds < 0 && nanos > 0) ++seconds, nanos -= 1000000000;
     return c.PutBytes(Interval{seconds, static_cast<int>(nanos)}.DsWire());
   }
-  if (isMoment(kb)) std::swap(a, b), std::swap(ka, kb);
+  if (IsMoment(kb)) std::swap(a, b), std::swap(ka, kb);
   int sign = op == '-' ? -1 : 1;
-  if (isMoment(ka)) {
+  if (IsMoment(ka)) {
     Moment m = c.Date(a);
     if (kb == Kind::IntervalYm) {
       int64_t months = Interval::Ym(c.Bytes(b)).major * sign;
@@ -207,16 +204,16 @@ const Local kLocals[] = {
        if (c.Null(0)) return c.PutNull();
        Kind to = c.KindOf(2);
        std::string v = ConvertValue(c.Bytes(0), c.KindOf(1), to, c.context);
-       Textual(to) ? c.PutText(v) : c.PutBytes(v);
+       IsText(to) ? c.PutText(v) : c.PutBytes(v);
      }},
     {"tochar", 3,
      [](Call& c) {
        if (c.AnyNull()) return c.PutNull();
        Kind k = c.KindOf(1);
        if (k == Kind::Number) return c.PutText(FormatNumber(c.Number(0), c.Text(2)));
-       if (k == Kind::BinaryDouble || k == Kind::BinaryFloat)
+       if (IsFloat(k))
          return c.PutText(FormatNumber(Decimal::FromDouble(FromDoubleWire(c.Bytes(0))), c.Text(2)));
-       if (k == Kind::IntervalYm || k == Kind::IntervalDs) return c.PutText(FormatInterval(c.Bytes(0)));
+       if (IsInterval(k)) return c.PutText(FormatInterval(c.Bytes(0)));
        if (k == Kind::Raw) return c.PutText(Hex(c.Bytes(0)));
        c.PutText(FormatMoment(c.Date(0), c.Text(2)));
      }},

@@ -14,8 +14,6 @@ inline std::string KindCode(Kind k) { return std::to_string(static_cast<int>(k))
   throw OraError(3001, "unimplemented feature: " + what, position);
 }
 
-inline bool IsFloat(Kind k) { return k == Kind::BinaryFloat || k == Kind::BinaryDouble; }
-
 // The kind in which two values are compared.
 inline Kind Common(const Type& a, const Type& b, int position) {
   if (a.kind == Kind::Null) return b.kind == Kind::Null ? Kind::Varchar : b.kind;
@@ -28,8 +26,7 @@ inline Kind Common(const Type& a, const Type& b, int position) {
     if ((IsFloat(a.kind) || a.kind == Kind::Number) && (IsFloat(b.kind) || b.kind == Kind::Number))
       return Kind::BinaryDouble;
   }
-  bool ad = a.kind == Kind::Date || a.IsStamp(), bd = b.kind == Kind::Date || b.IsStamp();
-  if (ad && bd)
+  if (IsMoment(a.kind) && IsMoment(b.kind))
     return a.kind == Kind::TimestampTz || b.kind == Kind::TimestampTz ? Kind::TimestampTz : Kind::Timestamp;
   throw OraError(932, "inconsistent datatypes: expected " + TypeName(a) + " got " + TypeName(b), position);
 }

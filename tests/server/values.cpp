@@ -149,6 +149,9 @@ static T FloatOf(std::string_view b) {
 }
 std::string DoubleWire(double value) { return FloatBytes<double, uint64_t>(value); }
 std::string FloatWire(float value) { return FloatBytes<float, uint32_t>(value); }
+std::string RealWire(double value, Kind kind) {
+  return kind == Kind::BinaryDouble ? DoubleWire(value) : FloatWire(static_cast<float>(value));
+}
 double FromDoubleWire(std::string_view b) {
   if (b.size() == 4) return FloatOf<float, uint32_t>(b);
   if (b.size() != 8) Raise(1722);

@@ -43,6 +43,14 @@ enum class Kind {
   Table  // a PL/SQL table
 };
 
+inline bool IsText(Kind k) {
+  return k == Kind::Varchar || k == Kind::Char || k == Kind::Long || k == Kind::Rowid;
+}
+inline bool IsStamp(Kind k) { return k >= Kind::Timestamp && k <= Kind::TimestampLtz; }
+inline bool IsMoment(Kind k) { return k == Kind::Date || IsStamp(k); }
+inline bool IsInterval(Kind k) { return k == Kind::IntervalYm || k == Kind::IntervalDs; }
+inline bool IsFloat(Kind k) { return k == Kind::BinaryFloat || k == Kind::BinaryDouble; }
+
 struct Type {
   Kind kind = Kind::Null;
   int chars = 0;      // text: characters; RAW: bytes
@@ -53,10 +61,8 @@ struct Type {
   bool nullable = true;
   int object = 0;  // the type's id in the catalogue
 
-  bool IsText() const {
-    return kind == Kind::Varchar || kind == Kind::Char || kind == Kind::Long || kind == Kind::Rowid;
-  }
-  bool IsStamp() const { return kind >= Kind::Timestamp && kind <= Kind::TimestampLtz; }
+  bool IsText() const { return standin::IsText(kind); }
+  bool IsStamp() const { return standin::IsStamp(kind); }
   bool IsLob() const { return kind == Kind::Clob || kind == Kind::Blob || kind == Kind::Bfile; }
   bool IsObject() const { return kind == Kind::Xml || kind == Kind::Object || kind == Kind::Any; }
   int Bytes() const;
@@ -70,6 +76,7 @@ std::string TypeName(const Type& type);
 // BINARY_DOUBLE and BINARY_FLOAT: big endian, the sign bit inverted, or all bits of a negative value.
 std::string DoubleWire(double value);
 std::string FloatWire(float value);
+std::string RealWire(double value, Kind kind);  // as one of them
 double FromDoubleWire(std::string_view bytes);  // by length
 
 }  // namespace tervak::standin
