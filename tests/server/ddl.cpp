@@ -3,6 +3,7 @@
 
 #include "server/dictionary.h"
 #include "server/engine.h"
+#include "server/parser.h"
 
 namespace tervak::standin {
 
@@ -138,9 +139,7 @@ class Ddl {
     } else if (FParser.Accept("CHECK")) {
       k.type = 'C';
       FParser.Expect("(", 906);
-      int from = FParser.Peek().position;
-      FParser.ParseExpr();
-      k.condition = FParser.TextBetween(from, FParser.Peek().position);
+      k.condition = FParser.ParseExprText();
       FParser.Expect(")", 907);
       if (column.empty()) k.columns.clear();
     } else if (!column.empty() && FParser.Accept("NOT NULL")) {
@@ -242,11 +241,7 @@ class Ddl {
     table.columns.push_back(c);
     for (;;) {
       if (FParser.Accept("DEFAULT")) {
-        int from = FParser.Peek().position;
-        FParser.ParseExpr();
-        table.columns.back().defaultText = FParser.TextBetween(from, FParser.Peek().position);
-        while (isspace(static_cast<uint8_t>(table.columns.back().defaultText.back())))
-          table.columns.back().defaultText.pop_back();
+        table.columns.back().defaultText = FParser.ParseExprText();
       } else if (!ParseConstraint(table, c.name)) {
         break;
       }
@@ -382,7 +377,7 @@ class Ddl {
       std::lock_guard lock(FEngine.database().FUsersLock);
       Token password = FParser.Take();
       FEngine.database().FUsers[user] =
-          password.kind == Token::Name ? FParser.TextBetween(password.position, password.end) : password.text;
+          password.kind == Token::Name ? FParser.TextSince(password.position) : password.text;
       return;
     }
     if (FParser.Accept("SEQUENCE") || FParser.Accept("INDEX")) {
@@ -427,9 +422,7 @@ class Ddl {
           if (next.text == "NOT" || next.text == "NULL" || next.text == "DEFAULT") {
             FParser.Take();
             if (FParser.Accept("DEFAULT")) {
-              int from = FParser.Peek().position;
-              FParser.ParseExpr();
-              c->defaultText = FParser.TextBetween(from, FParser.Peek().position);
+              c->defaultText = FParser.ParseExprText();
             }
             if (FParser.Accept("NOT NULL"))
               c->type.nullable = false;
@@ -576,7 +569,7 @@ class Ddl {
       FNext->users.push_back(name);
       std::lock_guard lock(FEngine.database().FUsersLock);
       FEngine.database().FUsers[name] =
-          password.kind == Token::Name ? FParser.TextBetween(password.position, password.end) : password.text;
+          password.kind == Token::Name ? FParser.TextSince(password.position) : password.text;
       return;
     }
     for (std::string kind : {"PROCEDURE", "FUNCTION", "PACKAGE"})

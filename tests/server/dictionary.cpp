@@ -1,5 +1,6 @@
 #include "server/dictionary.h"
 #include "server/formats.h"
+#include "server/parser.h"
 #include "server/subprograms.h"
 
 #include <stdexcept>

@@ -1,4 +1,5 @@
 #include "server/engine.h"
+#include "server/parser.h"
 
 #include <dirent.h>
 #include <unistd.h>

@@ -16,6 +16,7 @@
 #include "server/catalogue.h"
 #include "server/events.h"
 #include "server/functions.h"
+#include "server/parser.h"
 #include "server/server.h"
 #include "server/syntax.h"
 #include "server/translator.h"

@@ -1,4 +1,5 @@
 #include "server/plsql.h"
+#include "server/parser.h"
 
 #include <algorithm>
 #include <set>
@@ -244,7 +245,7 @@ Flow Interpreter::Run(const Code& c) {
       SlotPtr slot;
       std::shared_ptr<Rows> rows = *CursorOf(*c.target, &slot);
       if (!rows) Raise(1001);
-      if (c.reverse) {
+      if (c.bulk) {
         Collect(*rows, c.into, c.limit ? Integer(*c.limit) : INT64_MAX);
         break;
       }
@@ -308,7 +309,7 @@ bool Interpreter::FindSubprogram(const Expr& e, const Variable*& header, Code& b
   p.Take();
   auto block = std::make_shared<Code>();
   block->kind = Code::Block;
-  block->variables = p.ParseDeclarations(block);
+  p.ParseDeclarations(*block);
   CodePtr inner = p.ParseBlock();
   inner->variables = block->variables;
   inner->subprograms = block->subprograms;

@@ -125,7 +125,7 @@ std::string Interpreter::Text(const Expr& e) {
 }
 
 void Interpreter::Declare(const Variable& v) {
-  if (v.mode == -1) {
+  if (v.isType) {
     FFrame->types[v.name] = &v;
     return;
   }

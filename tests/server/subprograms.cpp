@@ -1,4 +1,5 @@
 #include "server/subprograms.h"
+#include "server/parser.h"
 
 #include <map>
 

@@ -1,23 +1,14 @@
-// Statements as trees. One parser reads SQL and PL/SQL; the translator makes SQLite's SQL of the first and
-// the interpreter walks the second.
+// Statements as trees. The parser makes them; the translator makes SQLite's SQL of those of SQL, and the interpreter
+// walks those of PL/SQL.
 #pragma once
 
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "server/values.h"
 
 namespace tervak::standin {
-
-struct Token {
-  enum Kind { End, Name, Quoted, Number, String, Bind, Symbol };
-  Kind kind = End;
-  std::string text;  // names in upper case, strings without their quotes
-  int position = 0;  // in bytes
-  int end = 0;
-};
 
 struct Select;
 struct Expr;
@@ -102,12 +93,18 @@ struct Select {
 struct Dml {
   enum Kind { Insert, Update, Delete, Merge } kind = Insert;
   From table;
-  std::vector<std::string> columns;
-  std::vector<int> columnPositions;
+  struct Target {
+    std::string name;
+    int position = 0;
+  };
+  struct Set {
+    std::vector<Target> columns;  // several take the columns of a query
+    ExprPtr value;
+  };
+  std::vector<Target> columns;
   std::vector<ExprPtr> values;
   SelectPtr query;
-  std::vector<std::pair<std::vector<std::string>, ExprPtr>> sets;
-  std::vector<int> setPositions;  // of all their columns in turn
+  std::vector<Set> sets;
   ExprPtr where;
   From source;  // MERGE
   ExprPtr on;
@@ -124,12 +121,20 @@ struct Variable {
   ExprPtr initial;
   SelectPtr cursor;  // CURSOR name IS select
   std::vector<Variable> parameters;
-  int mode = 0;  // parameters: 0 in, 1 out, 2 in out
-  Type element;  // of a table type
+  int mode = 0;         // parameters: 0 in, 1 out, 2 in out
+  Type element;         // of a table type
+  bool isType = false;  // a type's declaration
 };
 
 struct Code;
 using CodePtr = std::shared_ptr<Code>;
+using CodeList = std::vector<CodePtr>;
+
+struct Handler {
+  std::vector<std::string> names;
+  CodeList body;
+};
+
 struct Code {
   enum Kind {
     Block,
@@ -162,74 +167,16 @@ struct Code {
   ExprPtr target, value;  // assignment; condition; range from value to limit; dynamic text
   ExprPtr limit;
   bool reverse = false;
+  bool bulk = false;  // FETCH, EXECUTE: BULK COLLECT
   std::vector<ExprPtr> into, usings;
   SelectPtr query;
   std::shared_ptr<Dml> change;
   std::vector<Variable> variables;
   std::vector<std::pair<Variable, CodePtr>> subprograms;
-  std::vector<CodePtr> body;
-  std::vector<std::pair<ExprPtr, std::vector<CodePtr>>> branches;                   // IF
-  std::vector<std::pair<std::vector<std::string>, std::vector<CodePtr>>> handlers;  // EXCEPTION
+  CodeList body;
+  std::vector<std::pair<ExprPtr, CodeList>> branches;  // IF
+  std::vector<Handler> handlers;                       // EXCEPTION
   int position = 0;
-};
-
-class Parser {
- public:
-  explicit Parser(std::string_view text);
-
-  // Looking.
-  const Token& Peek(int ahead = 0) const;
-  Token Take();
-  bool Is(std::string_view word, int ahead = 0) const;  // a keyword or symbol; "A B" for two words
-  bool Accept(std::string_view word);
-  void Expect(std::string_view word, int error = 905);
-  bool AtEnd() const { return Peek().kind == Token::End; }
-  [[noreturn]] void Fail(int error) const { Raise(error, Peek().position); }
-  // The end of a statement; a closing ";" of SQL is an error, as on a server.
-  void ExpectEnd();
-  std::string Identifier(int error = 903);
-  std::string TextFrom(int position) const { return std::string(FText.substr(position)); }
-  std::string TextBetween(int from, int to) const { return std::string(FText.substr(from, to - from)); }
-
-  SelectPtr ParseSelect();
-  std::shared_ptr<Dml> ParseDml();
-  ExprPtr ParseExpr();
-  From ParseTableName();
-  Type ParseType(std::string* like = nullptr, bool* row = nullptr);
-  CodePtr ParseBlock();  // from DECLARE or BEGIN
-  std::vector<Variable> ParseParameters();
-  std::vector<Variable> ParseDeclarations(CodePtr block);
-  std::vector<ExprPtr> ParseList();
-
-  // Placeholders in order of appearance; in PL/SQL each name once.
-  std::vector<std::string> FBinds;
-  bool FPlsql = false;
-
- private:
-  SelectPtr ParseQueryBlock();
-  SelectPtr ParseQueryTerm();
-  void ParseFrom(Select& select);
-  From ParseSource();
-  ExprPtr ParseOr();
-  ExprPtr ParseAnd();
-  ExprPtr ParseNot();
-  ExprPtr ParseComparison();
-  ExprPtr ParseSum();
-  ExprPtr ParseProduct();
-  ExprPtr ParseUnary();
-  ExprPtr ParsePrimary();
-  ExprPtr ParseNamed();
-  void ParseOver(Expr& call);
-  std::vector<Order> ParseOrder();
-  std::vector<ExprPtr> ParseInto(bool* bulk);
-  bool IsAlias() const;  // the next token may be one
-  CodePtr ParseStatement();
-  std::vector<std::pair<std::vector<std::string>, std::vector<CodePtr>>> ParseHandlers();
-  std::vector<CodePtr> ParseStatements(std::initializer_list<std::string_view> ends);
-
-  std::string_view FText;
-  std::vector<Token> FTokens;
-  size_t FAt = 0;
 };
 
 }  // namespace tervak::standin

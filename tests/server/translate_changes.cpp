@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "server/functions.h"
+#include "server/parser.h"
 #include "server/translation.h"
 
 namespace tervak::standin {
@@ -67,9 +68,9 @@ Translated Translator::Change(const Dml& d) {
   std::string alias = "s" + std::to_string(++FCount);
   source.prefix = alias + ".";
   scope.sources.push_back(source);
-  auto column = [&](const std::string& name, int position) -> const Column& {
-    const Column* c = table->Find(name);
-    if (!c) throw OraError(904, "\"" + name + "\": invalid identifier", position);
+  auto column = [&](const Dml::Target& target) -> const Column& {
+    const Column* c = table->Find(target.name);
+    if (!c) throw OraError(904, "\"" + target.name + "\": invalid identifier", target.position);
     return *c;
   };
   auto defaultOf = [&](const Column& c) {
@@ -88,8 +89,7 @@ Translated Translator::Change(const Dml& d) {
   auto gather = [&] {
     if (d.columns.empty())
       for (auto& c : table->columns) targets.push_back(&c);
-    for (size_t i = 0; i < d.columns.size(); ++i)
-      targets.push_back(&column(d.columns[i], d.columnPositions[i]));
+    for (size_t i = 0; i < d.columns.size(); ++i) targets.push_back(&column(d.columns[i]));
     for (auto c : targets) names += (names.empty() ? "" : ", ") + Quote(c->name);
     for (auto& c : table->columns)
       if (!c.defaultText.empty() && std::find(targets.begin(), targets.end(), &c) == targets.end()) {
@@ -99,11 +99,10 @@ Translated Translator::Change(const Dml& d) {
   };
   auto sets = [&](const Scope& s) {
     std::string text;
-    auto position = d.setPositions.begin();
     for (auto& [columns, value] : d.sets) {
       if (columns.size() == 1) {
-        text += (text.empty() ? "" : ", ") + Quote(columns[0]) + " = " +
-                storeValue(*value, column(columns[0], *position++), s);
+        text += (text.empty() ? "" : ", ") + Quote(columns[0].name) + " = " +
+                storeValue(*value, column(columns[0]), s);
         continue;
       }
       if (value->op != Expr::Query) Raise(936, value->position);
@@ -111,7 +110,7 @@ Translated Translator::Change(const Dml& d) {
         Block b = EmitSelect(*value->query, &s, true);
         if (b.columns.size() != columns.size())
           Raise(b.columns.size() < columns.size() ? 947 : 913, value->position);
-        const Column& c = column(columns[i], *position++);
+        const Column& c = column(columns[i]);
         Sql item{"\"$" + std::to_string(i + 1) + "\"", b.columns[i].type, "", false};
         text += (text.empty() ? "" : ", ") + Quote(c.name) + " = (SELECT " + Store(item, *table, c, 0) +
                 " FROM (" + b.sql + "))";

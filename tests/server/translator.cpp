@@ -1,5 +1,6 @@
 // Queries. Expressions and changes have files of their own.
 #include "server/translator.h"
+#include "server/parser.h"
 
 #include <algorithm>
 
