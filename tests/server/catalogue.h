@@ -14,7 +14,7 @@ namespace tervak::standin {
 struct Column {
   std::string name;
   Type type;
-  std::string defaultText;
+  std::string defaultText = {};
 };
 
 struct Constraint {

@@ -3,7 +3,6 @@
 
 #include "server/formats.h"
 #include "server/function_call.h"
-#include "server/logon.h"
 #include "server/wire.h"
 #include "server/zones.h"
 

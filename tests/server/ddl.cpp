@@ -3,6 +3,7 @@
 
 #include "server/dictionary.h"
 #include "server/engine.h"
+#include "server/sql_text.h"
 #include "server/parser.h"
 
 namespace tervak::standin {
@@ -263,7 +264,7 @@ class Ddl {
       if (k.type == 'C') {
         NoNames none;
         Parser p(k.condition);
-        Translator tr(FNext, t.owner, t.owner, none);
+        Translator tr(FNext, t.owner, none);
         sql += ", CONSTRAINT " + Quote(t.owner + "." + k.name) + " CHECK (" +
                tr.Condition(*p.ParseExpr(), t) + ")";
       }
@@ -302,7 +303,7 @@ class Ddl {
       query = FParser.ParseSelect();
       FParser.ExpectEnd();
       NoNames none;
-      Translated q = Translator(FNext, FEngine.schema, FEngine.user, none).Query(*query);
+      Translated q = Translator(FNext, FEngine.schema, none).Query(*query);
       for (auto& c : q.columns) {
         if (c.type.kind == Kind::Null) throw OraError(1723, "zero-length columns are not allowed");
         t->columns.push_back({c.name, c.type, ""});
@@ -313,7 +314,7 @@ class Ddl {
     Put(t);
     if (query) {
       NoNames none;
-      Translated q = Translator(FNext, FEngine.schema, FEngine.user, none).Query(*query);
+      Translated q = Translator(FNext, FEngine.schema, none).Query(*query);
       FEngine.Exec("INSERT INTO " + Quote(t->Table()) + " " + q.sql);
     }
   }
@@ -340,7 +341,7 @@ class Ddl {
         values += ", " + value;
       } else {
         Parser p(c.defaultText);
-        std::string value = Translator(FNext, t->owner, t->owner, none).Value(*p.ParseExpr()).sql;
+        std::string value = Translator(FNext, t->owner, none).Value(*p.ParseExpr()).sql;
         values += ", (" + value + ")";
       }
     }
@@ -493,7 +494,7 @@ class Ddl {
       if (with != std::string::npos) v->text.resize(with);
       SelectPtr query = Parser(v->text).ParseSelect();
       NoNames none;
-      v->columns = Translator(FNext, v->owner, v->owner, none).Query(*query).columns;
+      v->columns = Translator(FNext, v->owner, none).Query(*query).columns;
       if (!names.empty() && names.size() != v->columns.size()) Raise(1730);
       for (size_t i = 0; i < names.size(); ++i) v->columns[i].name = names[i];
       return Put(v);

@@ -1,6 +1,7 @@
 #include "server/dictionary.h"
 #include "server/formats.h"
 #include "server/parser.h"
+#include "server/sql_text.h"
 #include "server/subprograms.h"
 
 #include <stdexcept>
@@ -228,7 +229,7 @@ void MakeDictionary(sqlite3* db, Catalogue& c) {
   for (auto& v : Views()) {
     auto o = add(v.name, "VIEW");
     o->text = v.text;
-    Translator t(std::make_shared<Catalogue>(c), "SYS", "SYS", none);
+    Translator t(std::make_shared<Catalogue>(c), "SYS", none);
     o->columns = t.Query(*Parser(v.text).ParseSelect()).columns;
   }
 }

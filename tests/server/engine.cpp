@@ -1,4 +1,5 @@
 #include "server/engine.h"
+#include "server/sql_text.h"
 #include "server/parser.h"
 
 #include <dirent.h>
@@ -357,10 +358,10 @@ void Engine::Release(sqlite3_stmt* s) {
 }
 
 Translated Engine::Translate(const Select& select, const Names& names) {
-  return Translator(FDatabase->Current(), schema, user, names).Query(select);
+  return Translator(FDatabase->Current(), schema, names).Query(select);
 }
 Translated Engine::Translate(const Dml& change, const Names& names) {
-  return Translator(FDatabase->Current(), schema, user, names).Change(change);
+  return Translator(FDatabase->Current(), schema, names).Change(change);
 }
 
 void Engine::BindParams(sqlite3_stmt* s, const Translated& t, const Names& names, const ValueOf& value) {
@@ -453,7 +454,7 @@ Change Engine::Run(const Translated& change, const Names& names, const ValueOf& 
 }
 
 Datum Engine::Evaluate(const Expr& e, const Names& names, const ValueOf& value, Type* type) {
-  Translated t = Translator(FDatabase->Current(), schema, user, names).Value(e);
+  Translated t = Translator(FDatabase->Current(), schema, names).Value(e);
   if (type) *type = t.columns[0].type;
   auto rows = Open(t, names, value);
   return rows->Next() ? rows->Value(0) : Datum();

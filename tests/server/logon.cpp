@@ -3,32 +3,11 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
-#include <stdexcept>
+#include "server/text.h"
 
 namespace tervak::standin {
 
 using Verifier = StandInServer::Verifier;
-
-std::string Hex(std::string_view data) {
-  static const char digits[] = "0123456789ABCDEF";
-  std::string out;
-  for (uint8_t c : data) out += digits[c >> 4], out += digits[c & 15];
-  return out;
-}
-
-std::string Unhex(std::string_view text) {
-  auto digit = [](char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    throw std::runtime_error("ORA-01465: invalid hex number");
-  };
-  std::string out;
-  if (text.size() % 2) return Unhex("0" + std::string(text));
-  for (size_t i = 0; i < text.size(); i += 2)
-    out += static_cast<char>(digit(text[i]) << 4 | digit(text[i + 1]));
-  return out;
-}
 
 std::string RandomBytes(size_t count) {
   std::string out(count, '\0');

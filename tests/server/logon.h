@@ -8,8 +8,6 @@
 
 namespace tervak::standin {
 
-std::string Hex(std::string_view data);
-std::string Unhex(std::string_view digits);
 std::string RandomBytes(size_t count);
 
 class LogonKeys {

@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <cstdint>
+#include <stdexcept>
 
 namespace tervak::standin {
 
@@ -100,5 +101,26 @@ static std::string ChangeCase(std::string_view text, bool upper) {
 }
 std::string Upper(std::string_view text) { return ChangeCase(text, true); }
 std::string Lower(std::string_view text) { return ChangeCase(text, false); }
+
+std::string Hex(std::string_view data) {
+  static const char digits[] = "0123456789ABCDEF";
+  std::string out;
+  for (uint8_t c : data) out += digits[c >> 4], out += digits[c & 15];
+  return out;
+}
+
+std::string Unhex(std::string_view text) {
+  auto digit = [](char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    throw std::runtime_error("ORA-01465: invalid hex number");
+  };
+  std::string out;
+  if (text.size() % 2) return Unhex("0" + std::string(text));
+  for (size_t i = 0; i < text.size(); i += 2)
+    out += static_cast<char>(digit(text[i]) << 4 | digit(text[i + 1]));
+  return out;
+}
 
 }  // namespace tervak::standin

@@ -14,4 +14,7 @@ std::string Utf8(std::string_view utf16BigEndian);
 std::string Upper(std::string_view text);  // ASCII and Latin letters
 std::string Lower(std::string_view text);
 
+std::string Hex(std::string_view data);
+std::string Unhex(std::string_view digits);
+
 }  // namespace tervak::standin

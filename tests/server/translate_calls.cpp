@@ -22,15 +22,14 @@ struct Translator::Calls {
 
   size_t Count() const { return e.args.size(); }
   Sql Arg(size_t i) { return t.Emit(*e.args[i], scope); }
-  Sql Is(const std::string& condition) const { return {condition, TypeOf(Kind::Boolean), "", false}; }
-  Sql IsNot(const Sql& value) const { return Is("(" + value.text + ") IS NOT NULL"); }
+  Sql IsNot(const Sql& value) const { return Truth("(" + value.text + ") IS NOT NULL"); }
 
   // A value WITH LOCAL TIME ZONE in the session's zone.
   Sql Moment(const Sql& value) {
     return value.type.kind == Kind::TimestampLtz ? t.Convert(value, Kind::TimestampTz) : value;
   }
 
-  Sql Truth() { return Is(e.name == "TRUE" ? "1" : "0"); }
+  Sql Constant() { return Truth(e.name == "TRUE" ? "1" : "0"); }
   Sql Misplaced() { Raise(936, e.position); }
   Sql Unknown() { Unimplemented(e.name, e.position); }
 
@@ -49,7 +48,7 @@ struct Translator::Calls {
   Sql Nvl2() { return t.Branches({IsNot(Arg(0))}, {Arg(1), Arg(2)}); }
   Sql NullIf() {
     Sql a = Arg(0);
-    return t.Branches({Is(t.Compare(a, "<>", Arg(1), e.position) + " OR (" + Arg(1).text + ") IS NULL")},
+    return t.Branches({Truth(t.Compare(a, "<>", Arg(1), e.position) + " OR (" + Arg(1).text + ") IS NULL")},
                       {a});
   }
   Sql Decode() {
@@ -59,7 +58,7 @@ struct Translator::Calls {
     for (; i + 1 < Count(); i += 2) {
       Sql b = Arg(i);
       conditions.push_back(
-          Is(b.type.kind == Kind::Null ? "(" + a.text + ") IS NULL" : t.Compare(a, "IS", b, e.position)));
+          Truth(b.type.kind == Kind::Null ? "(" + a.text + ") IS NULL" : t.Compare(a, "IS", b, e.position)));
       values.push_back(Arg(i + 1));
     }
     if (i < Count()) values.push_back(Arg(i));
@@ -93,7 +92,7 @@ struct Translator::Calls {
     } else {
       out = {"tochar(" + a.text + "," + KindCode(a.type.kind) + "," + t.Convert(Arg(1), Kind::Varchar).text +
                  ")",
-             TextType(75), "", false};
+             TextType(75)};
       if (e.args[1]->op == Expr::String)
         out.type.chars =
             a.type.kind == Kind::Number
@@ -124,7 +123,7 @@ struct Translator::Calls {
     }
     return {"parse(" + t.Convert(a, Kind::Varchar).text + "," + t.Convert(Arg(1), Kind::Varchar).text + "," +
                 KindCode(kind) + ")",
-            TypeOf(kind), "", false};
+            TypeOf(kind)};
   }
   // RAWTOHEX, ROWIDTOCHAR
   Sql Plain() {
@@ -136,12 +135,12 @@ struct Translator::Calls {
   Sql Rounded() {
     Sql a = Arg(0);
     std::string f = Lower(e.name);
-    if (a.type.kind == Kind::Date || a.type.IsStamp())
+    if (IsMoment(a.type.kind))
       return {f + "date(" + t.Convert(a, Kind::Date).text + "," + (Count() > 1 ? Arg(1).text : "'DD'") + ")",
-              TypeOf(Kind::Date), "", false};
+              TypeOf(Kind::Date)};
     return {f + "num(" + t.Convert(a, Kind::Number, e.position).text + "," +
-                (Count() > 1 ? "toint(" + t.Convert(Arg(1), Kind::Number).text + ")" : "0") + ")",
-            NumberType(), "", false};
+                (Count() > 1 ? t.Whole(Arg(1)) : "0") + ")",
+            NumberType()};
   }
   Sql AtTimeZone() {
     Sql a = t.Convert(Arg(0), Kind::TimestampTz);
@@ -150,12 +149,11 @@ struct Translator::Calls {
   }
   template <Kind kind>
   Sql EmptyLob() {
-    return {"newlob(" + KindCode(kind) + ")", TypeOf(kind), "", false};
+    return {"newlob(" + KindCode(kind) + ")", TypeOf(kind)};
   }
   Sql Length() {
     Sql a = Arg(0);
-    if (a.type.IsLob())
-      return {"lobsize(" + a.text + "," + KindCode(a.type.kind) + ")", NumberType(), "", false};
+    if (a.type.IsLob()) return {"lobsize(" + a.text + "," + KindCode(a.type.kind) + ")", NumberType()};
     return Known(*FindFunction("LENGTH"));
   }
   Sql Xml() { return t.Convert(Arg(0), Kind::Xml, e.position); }
@@ -171,14 +169,14 @@ struct Translator::Calls {
           table = t.FCatalogue->byId.at(source.id);
           if (table->rowType) return source;
         }
-    throw OraError(904, "\"" + name.name + "\": invalid identifier", name.position);
+    UnknownName(name.name, name.position);
   }
   Sql Ref() {
     ObjectPtr table;
     const Source& source = ObjectRow(table);
     Type type = TypeOf(Kind::Ref);
     type.object = table->rowType;
-    return {"makeref(" + std::to_string(table->id) + "," + source.prefix + "rowid)", type, "", false};
+    return {"makeref(" + std::to_string(table->id) + "," + source.prefix + "rowid)", type};
   }
   Sql Value() {
     ObjectPtr table;
@@ -190,13 +188,12 @@ struct Translator::Calls {
     type.object = table.rowType;
     std::string parts;
     for (auto& c : table.columns) parts += "," + prefix + Quote(c.name);
-    return {"makeobject(0" + parts + ")", type, "", false};
+    return {"makeobject(0" + parts + ")", type};
   }
   // The row of whatever object table the REF leads to; null when it is gone.
   Sql Deref() {
     Sql ref = Arg(0);
-    if (ref.type.kind != Kind::Ref)
-      throw OraError(932, "inconsistent datatypes: expected REF got " + TypeName(ref.type), e.position);
+    if (ref.type.kind != Kind::Ref) Mismatch(TypeOf(Kind::Ref), ref.type, e.position);
     std::string rows;
     for (auto& [id, o] : t.FCatalogue->byId)
       if (o->rowType && t.FCatalogue->IsA(o->rowType, ref.type.object))
@@ -204,7 +201,7 @@ struct Translator::Calls {
                 Quote(o->Table()) + " WHERE rowid = refrow(" + ref.text + "," + std::to_string(id) + ")";
     Type type = TypeOf(Kind::Object);
     type.object = ref.type.object;
-    return {rows.empty() ? "NULL" : rows + ")", type, "", false};
+    return {rows.empty() ? "NULL" : rows + ")", type};
   }
 
   Sql Constructor(const Object& type) {
@@ -217,7 +214,7 @@ struct Translator::Calls {
       parts += "," + t.Store(Arg(i), type, type.columns[collection ? 0 : i], e.position);
     Type made = TypeOf(Kind::Object);
     made.object = type.id;
-    return {"makeobject(" + std::to_string(type.super ? type.id : 0) + parts + ")", made, "", false};
+    return {"makeobject(" + std::to_string(type.super ? type.id : 0) + parts + ")", made};
   }
   // ANYDATA.CONVERT...
   Sql AnyValue() {
@@ -228,7 +225,7 @@ struct Translator::Calls {
       ObjectPtr held = t.FCatalogue->byId.at(value.type.object);
       name = held->owner + "." + held->name;
     }
-    return {"makeobject(0," + QuoteText(name) + "," + value.text + ")", TypeOf(Kind::Any), "", false};
+    return {"makeobject(0," + QuoteText(name) + "," + value.text + ")", TypeOf(Kind::Any)};
   }
   // The GETCLOBVAL() and GETSTRINGVAL() of a column or variable.
   Sql XmlText() {
@@ -282,15 +279,15 @@ struct Translator::Calls {
                 : kind != results.end() ? TypeOf(kind->second)
                                         : TextType(f.chars ? f.chars : std::max(chars, 1));
     if (type.kind == Kind::Varchar) type.national = national;
-    return {text + ")", type, "", false};
+    return {text + ")", type};
   }
 };
 
 const std::map<std::string_view, Translator::Calls::Entry>& Translator::Calls::Table() {
   using C = Calls;
   static const std::map<std::string_view, Entry> table = {
-      {"TRUE", {0, 0, &C::Truth}},
-      {"FALSE", {0, 0, &C::Truth}},
+      {"TRUE", {0, 0, &C::Constant}},
+      {"FALSE", {0, 0, &C::Constant}},
       {"DEFAULT", {0, 0, &C::Misplaced}},
       {"NVL", {2, 2, &C::FirstValue}},
       {"COALESCE", {2, 100, &C::FirstValue}},
@@ -330,14 +327,16 @@ const std::map<std::string_view, Translator::Calls::Entry>& Translator::Calls::T
   return table;
 }
 
+const FunctionInfo* KnownFunction(const Expr& e) {
+  std::string name = (e.qualifier.empty() ? "" : e.qualifier + ".") + e.name;
+  const FunctionInfo* f = FindFunction(name);
+  return f || !name.starts_with("SYS.") ? f : FindFunction(name.substr(4));
+}
+
 Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
-  static const std::set<std::string> aggregates = {
-      "COUNT",      "SUM",    "AVG",     "MIN",       "MAX",         "STDDEV",
-      "VARIANCE",   "MEDIAN", "LISTAGG", "WM_CONCAT", "ROW_NUMBER",  "RANK",
-      "DENSE_RANK", "NTILE",  "LAG",     "LEAD",      "FIRST_VALUE", "LAST_VALUE"};
   Calls call{*this, e, scope};
   if (e.qualifier.empty()) {
-    if (aggregates.count(e.name)) return EmitAggregate(e, scope);
+    if (IsAggregate(e.name)) return EmitAggregate(e, scope);
     auto special = Calls::Table().find(e.name);
     if (special != Calls::Table().end()) {
       call.Needs(special->second.least, special->second.most);
@@ -346,7 +345,7 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
     if (e.name.starts_with("EXTRACT ")) {
       Sql a = call.Moment(call.Arg(0));
       return {"extract_(" + a.text + "," + KindCode(a.type.kind) + "," + QuoteText(e.name.substr(8)) + ")",
-              NumberType(), "", false};
+              NumberType()};
     }
   }
   if (e.qualifier == "DBMS_LOB" && e.name == "GETLENGTH" && call.Count() == 1 && call.Arg(0).type.IsLob())
@@ -359,8 +358,8 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
   if (e.qualifier == "SYS" && e.name == "XMLTYPE" && call.Count() == 1) return call.Xml();
   if ((e.name == "GETCLOBVAL" || e.name == "GETSTRINGVAL") && !e.qualifier.empty()) return call.XmlText();
   Type t;
-  if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t, "", false};
-  throw OraError(904, "\"" + e.name + "\": invalid identifier", e.position);
+  if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t};
+  UnknownName(e.name, e.position);
 }
 
 }  // namespace tervak::standin

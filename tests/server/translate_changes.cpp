@@ -1,7 +1,6 @@
 // INSERT, UPDATE, DELETE and MERGE.
 #include <algorithm>
 
-#include "server/functions.h"
 #include "server/parser.h"
 #include "server/translation.h"
 
@@ -9,214 +8,256 @@ namespace tervak::standin {
 
 // A value as the column takes it: converted, checked, padded.
 std::string Translator::Store(const Sql& value, const Object& table, const Column& column, int position) {
-  const Type& t = column.type;
-  if (value.type.kind == Kind::Null) return "NULL";
+  const Type &t = column.type, &given = value.type;
+  if (given.kind == Kind::Null) return "NULL";
   if ((t.kind == Kind::Object || t.kind == Kind::Ref) &&
-      (value.type.kind != t.kind || !FCatalogue->IsA(value.type.object, t.object) ||
+      (given.kind != t.kind || !FCatalogue->IsA(given.object, t.object) ||
        // An attribute's value has no room to tell its own type.
-       (t.kind == Kind::Object && table.kind == "TYPE" && value.type.object != t.object)))
-    throw OraError(932, "inconsistent datatypes: expected " + TypeName(t) + " got " + TypeName(value.type),
-                   position);
-  std::string what =
-      table.name.empty() ? "" : "\"" + table.owner + "\".\"" + table.name + "\".\"" + column.name + "\"";
-  if (t.kind == Kind::Bfile && value.type.kind == t.kind) return value.text;
-  if (t.IsLob() && value.type.kind == t.kind) return "keeplob(" + value.text + ")";
-  if (t.IsLob() && !value.type.IsText() && !(t.kind == Kind::Blob && value.type.kind == Kind::Raw) &&
-      value.type.kind != Kind::LongRaw)
-    throw OraError(932, "inconsistent datatypes: expected " + TypeName(t) + " got " + TypeName(value.type),
-                   position);
-  if (t.IsLob())
-    return "putlob(" + value.text + "," + KindCode(value.type.kind) + "," + KindCode(t.kind) + ")";
-  std::string v = Convert(value, t.kind, position).text;
-  switch (t.kind) {
-    case Kind::Varchar:
-      return "fittext(" + v + "," + std::to_string(t.chars) + ",0," + QuoteText(what) + ")";
-    case Kind::Char:
-      return "fittext(" + v + "," + std::to_string(t.chars) + ",1," + QuoteText(what) + ")";
-    case Kind::Raw:
-      return "fitraw(" + v + "," + std::to_string(t.chars) + "," + QuoteText(what) + ")";
-    case Kind::Number:
-      if (t.precision == 0) return v;
-      return "fitnum(" + v + "," + std::to_string(t.precision) + "," + std::to_string(t.scale) + ")";
-    case Kind::Timestamp:
-    case Kind::TimestampTz:
-    case Kind::TimestampLtz:
-      return "fitstamp(" + v + "," + std::to_string(t.scale) + ")";
-    default:
-      return v;
+       (t.kind == Kind::Object && table.kind == "TYPE" && given.object != t.object)))
+    Mismatch(t, given, position);
+  if (t.kind == Kind::Bfile && given.kind == t.kind) return value.text;
+  if (t.IsLob()) {
+    if (given.kind == t.kind) return "keeplob(" + value.text + ")";
+    const bool bytes = given.kind == Kind::LongRaw || (t.kind == Kind::Blob && given.kind == Kind::Raw);
+    if (!given.IsText() && !bytes) Mismatch(t, given, position);
+    return "putlob(" + value.text + "," + KindCode(given.kind) + "," + KindCode(t.kind) + ")";
   }
+  const std::string v = Convert(value, t.kind, position).text;
+  const std::string size = std::to_string(t.chars),
+                    name = QuoteText(table.name.empty() ? ""
+                                                        : Quote(table.owner) + "." + Quote(table.name) + "." +
+                                                              Quote(column.name));
+  if (t.kind == Kind::Varchar) return "fittext(" + v + "," + size + ",0," + name + ")";
+  if (t.kind == Kind::Char) return "fittext(" + v + "," + size + ",1," + name + ")";
+  if (t.kind == Kind::Raw) return "fitraw(" + v + "," + size + "," + name + ")";
+  if (t.kind == Kind::Number && t.precision)
+    return "fitnum(" + v + "," + std::to_string(t.precision) + "," + std::to_string(t.scale) + ")";
+  if (t.IsStamp()) return "fitstamp(" + v + "," + std::to_string(t.scale) + ")";
+  return v;
 }
 
-Translated Translator::Change(const Dml& d) {
-  ObjectPtr table = FCatalogue->Find(d.table.schema, d.table.name, FSchema);
+// One change while it is translated.
+struct Translator::Changes {
+  Translator& t;
+  const Dml& d;
+  ObjectPtr table;
+  Source source;
+  Scope scope;  // the table's row
+  std::string target, alias;
+  // INSERT: the columns that get values, and the names and values of the others that have a default.
+  std::vector<const Column*> targets;
+  std::string names, defaults;
+  Translated out;
+
+  Changes(Translator& translator, const Dml& change);
+  const Column& ColumnOf(const Dml::Target& column) const;
+  std::string DefaultOf(const Column& c);
+  std::string StoreValue(const Expr& e, const Column& c, const Scope& s);
+  void Gather();
+  std::string Sets(const Scope& s);
+  std::string SetMany(const Dml::Set& set, const Scope& s);
+  std::string Where();
+  std::string Values(const std::vector<ExprPtr>& given, const Scope& s);
+  void Insert();
+  void InsertQuery();
+  void Update();
+  void Delete();
+  void Merge();
+  void Return();
+};
+
+Translator::Changes::Changes(Translator& translator, const Dml& change) : t(translator), d(change) {
+  table = t.FCatalogue->Find(d.table.schema, d.table.name, t.FSchema);
   if (!table || (table->kind != "TABLE" && table->kind != "VIEW")) Raise(942, d.table.position);
   if (table->kind == "VIEW") {
     // A view over one table stands for that table.
-    Parser parser(table->text);
-    SelectPtr query = parser.ParseSelect();
+    SelectPtr query = Parser(table->text).ParseSelect();
     if (query->from.size() != 1 || query->from[0].query || !query->group.empty())
       throw OraError(1732, "data manipulation operation not legal on this view", d.table.position);
-    table = FCatalogue->Find(query->from[0].schema, query->from[0].name, table->owner);
+    table = t.FCatalogue->Find(query->from[0].schema, query->from[0].name, table->owner);
   }
   if (!table || (table->owner == "SYS" && table->name != "PLAN_TABLE")) Raise(1031, d.table.position);
-  Scope scope;
-  Source source;
+  target = Quote(table->Table());
+  alias = "s" + std::to_string(++t.FCount);
   source.alias = d.table.alias.empty() ? d.table.name : d.table.alias;
   source.schema = table->owner;
   source.columns = table->columns;
   source.id = table->id;
-  std::string alias = "s" + std::to_string(++FCount);
   source.prefix = alias + ".";
   scope.sources.push_back(source);
-  auto column = [&](const Dml::Target& target) -> const Column& {
-    const Column* c = table->Find(target.name);
-    if (!c) throw OraError(904, "\"" + target.name + "\": invalid identifier", target.position);
-    return *c;
-  };
-  auto defaultOf = [&](const Column& c) {
-    if (c.defaultText.empty()) return std::string("NULL");
-    Parser parser(c.defaultText);
-    Scope none;
-    return Store(Emit(*parser.ParseExpr(), none), *table, c, 0);
-  };
-  auto storeValue = [&](const Expr& e, const Column& c, const Scope& s) {
-    if (e.op == Expr::Call && e.name == "DEFAULT" && e.args.empty()) return defaultOf(c);
-    return Store(Emit(e, s), *table, c, e.position);
-  };
-  // The target columns, their values in the order given, then the defaults of the others.
-  std::vector<const Column*> targets;
-  std::string names, rest;
-  auto gather = [&] {
-    if (d.columns.empty())
-      for (auto& c : table->columns) targets.push_back(&c);
-    for (size_t i = 0; i < d.columns.size(); ++i) targets.push_back(&column(d.columns[i]));
-    for (auto c : targets) names += (names.empty() ? "" : ", ") + Quote(c->name);
-    for (auto& c : table->columns)
-      if (!c.defaultText.empty() && std::find(targets.begin(), targets.end(), &c) == targets.end()) {
-        names += ", " + Quote(c.name);
-        rest += ", " + defaultOf(c);
-      }
-  };
-  auto sets = [&](const Scope& s) {
-    std::string text;
-    for (auto& [columns, value] : d.sets) {
-      if (columns.size() == 1) {
-        text += (text.empty() ? "" : ", ") + Quote(columns[0].name) + " = " +
-                storeValue(*value, column(columns[0]), s);
-        continue;
-      }
-      if (value->op != Expr::Query) Raise(936, value->position);
-      for (size_t i = 0; i < columns.size(); ++i) {
-        Block b = EmitSelect(*value->query, &s, true);
-        if (b.columns.size() != columns.size())
-          Raise(b.columns.size() < columns.size() ? 947 : 913, value->position);
-        const Column& c = column(columns[i]);
-        Sql item{"\"$" + std::to_string(i + 1) + "\"", b.columns[i].type, "", false};
-        text += (text.empty() ? "" : ", ") + Quote(c.name) + " = (SELECT " + Store(item, *table, c, 0) +
-                " FROM (" + b.sql + "))";
-      }
-    }
-    return text;
-  };
-  auto where = [&](const Scope& s) {
-    if (!d.where) return std::string();
-    std::vector<ExprPtr> conditions;
-    Conjuncts(d.where, conditions);
-    if (std::any_of(conditions.begin(), conditions.end(), [](auto& c) {
-          return c->op == Expr::Binary &&
-                 std::any_of(c->args.begin(), c->args.end(), [](auto& a) { return IsRownum(*a); });
-        })) {
-      // The first rows that a query finds.
-      Select first;
-      auto row = std::make_shared<Expr>();
-      row->op = Expr::Column;
-      row->name = "ROWID";
-      first.items.push_back({row, "", ""});
-      first.from.push_back(d.table);
-      first.where = d.where;
-      return " WHERE " + alias + ".rowid IN (SELECT rowno(\"$1\") FROM (" +
-             EmitSelect(first, nullptr, true).sql + "))";
-    }
-    Sql w = Emit(*d.where, s);
-    if (w.type.kind != Kind::Boolean) Raise(920, d.where->position);
-    return " WHERE " + w.text;
-  };
-  Translated out;
-  std::string target = Quote(table->Table());
-  if (d.kind == Dml::Insert) {
-    gather();
-    out.sql = "INSERT INTO " + target + " (" + names + ") ";
-    if (d.query) {
-      Block b = EmitSelect(*d.query, nullptr, true);
-      if (b.columns.size() != targets.size())
-        Raise(b.columns.size() < targets.size() ? 947 : 913, d.table.position);
-      std::string values;
-      for (size_t i = 0; i < targets.size(); ++i)
-        values +=
-            (i ? ", " : "") + Store({"\"$" + std::to_string(i + 1) + "\"", b.columns[i].type, "", false},
-                                    *table, *targets[i], 0);
-      out.sql += "SELECT " + values + rest + " FROM (" + b.sql + ") WHERE 1";
-    } else {
-      // A row of an object table may come as the object that it is.
-      const bool object = table->rowType && d.values.size() == 1 && d.values[0]->op == Expr::Call;
-      ObjectPtr type =
-          object ? FCatalogue->Find(d.values[0]->qualifier, d.values[0]->name, FSchema) : nullptr;
-      const auto& given = type && type->id == table->rowType ? d.values[0]->args : d.values;
-      if (given.size() != targets.size()) Raise(given.size() < targets.size() ? 947 : 913, d.table.position);
-      Scope none;
-      std::string values;
-      for (size_t i = 0; i < targets.size(); ++i)
-        values += (i ? ", " : "") + storeValue(*given[i], *targets[i], none);
-      out.sql += "VALUES (" + values + rest + ")";
-    }
-  } else if (d.kind == Dml::Update) {
-    out.sql = "UPDATE " + target + " AS " + alias + " SET " + sets(scope);
-    out.sql += where(scope);
-  } else if (d.kind == Dml::Delete) {
-    out.sql = "DELETE FROM " + target + " AS " + alias + where(scope);
-  } else {
-    Source other;
-    Scope both = scope;
-    std::string from = EmitSource(d.source, both, other);
-    Scope onlyOther;
-    onlyOther.sources.push_back(other);
-    both.sources.push_back(other);
-    std::string on = Emit(*d.on, both).text;
-    if (!d.sets.empty()) {
-      std::string filter = d.where ? " AND " + Emit(*d.where, both).text : "";
-      out.sql = "UPDATE " + target + " AS " + alias + " SET " + sets(both) + " FROM " + from + " WHERE " +
-                on + filter;
-    }
-    if (d.insertBranch) {
-      gather();
-      if (d.values.size() != targets.size())
-        Raise(d.values.size() < targets.size() ? 947 : 913, d.table.position);
-      std::string values;
-      for (size_t i = 0; i < targets.size(); ++i)
-        values += (i ? ", " : "") + storeValue(*d.values[i], *targets[i], onlyOther);
-      (out.sql.empty() ? out.sql : out.second) =
-          "INSERT INTO " + target + " (" + names + ") SELECT " + values + rest + " FROM " + from +
-          " WHERE NOT EXISTS (SELECT 1 FROM " + target + " AS " + alias + " WHERE " + on + ")";
-    }
-  }
-  if (!d.returning.empty()) {
-    Scope returned;
-    Source s = source;
-    s.prefix.clear();
-    returned.sources.push_back(s);
-    out.sql += " RETURNING ";
-    for (size_t i = 0; i < d.returning.size(); ++i) {
-      Sql v = Emit(*d.returning[i], returned);
-      out.columns.push_back({"R" + std::to_string(i), v.type, ""});
-      out.sql += (i ? ", " : "") + v.text;
-    }
-  } else if (d.kind != Dml::Merge) {
-    out.sql += " RETURNING rowid";
-    out.returnsRowid = true;
-  }
-  out.params = FParams;
   out.table = table;
-  return out;
+}
+
+const Column& Translator::Changes::ColumnOf(const Dml::Target& column) const {
+  const Column* c = table->Find(column.name);
+  if (!c) UnknownName(column.name, column.position);
+  return *c;
+}
+
+std::string Translator::Changes::DefaultOf(const Column& c) {
+  if (c.defaultText.empty()) return "NULL";
+  return t.Store(t.Emit(*Parser(c.defaultText).ParseExpr(), Scope()), *table, c, 0);
+}
+
+std::string Translator::Changes::StoreValue(const Expr& e, const Column& c, const Scope& s) {
+  if (e.op == Expr::Call && e.name == "DEFAULT" && e.args.empty()) return DefaultOf(c);
+  return t.Store(t.Emit(e, s), *table, c, e.position);
+}
+
+// ---- INSERT
+
+void Translator::Changes::Gather() {
+  if (d.columns.empty())
+    for (auto& c : table->columns) targets.push_back(&c);
+  for (auto& column : d.columns) targets.push_back(&ColumnOf(column));
+  for (auto c : targets) Append(names, Quote(c->name));
+  for (auto& c : table->columns) {
+    if (c.defaultText.empty() || std::count(targets.begin(), targets.end(), &c)) continue;
+    names += ", " + Quote(c.name);
+    defaults += ", " + DefaultOf(c);
+  }
+}
+
+std::string Translator::Changes::Values(const std::vector<ExprPtr>& given, const Scope& s) {
+  if (given.size() != targets.size()) Raise(given.size() < targets.size() ? 947 : 913, d.table.position);
+  std::string values;
+  for (size_t i = 0; i < targets.size(); ++i) Append(values, StoreValue(*given[i], *targets[i], s));
+  return values + defaults;
+}
+
+void Translator::Changes::Insert() {
+  Gather();
+  if (d.query) return InsertQuery();
+  // A row of an object table may come as the object that it is.
+  const bool call = table->rowType && d.values.size() == 1 && d.values[0]->op == Expr::Call;
+  ObjectPtr type = call ? t.FCatalogue->Find(d.values[0]->qualifier, d.values[0]->name, t.FSchema) : nullptr;
+  const bool object = type && type->id == table->rowType;
+  out.sql = "INSERT INTO " + target + " (" + names + ") VALUES (" +
+            Values(object ? d.values[0]->args : d.values, Scope()) + ")";
+}
+
+void Translator::Changes::InsertQuery() {
+  Block b = t.EmitSelect(*d.query, nullptr, true);
+  if (b.columns.size() != targets.size())
+    Raise(b.columns.size() < targets.size() ? 947 : 913, d.table.position);
+  std::string values;
+  for (size_t i = 0; i < targets.size(); ++i)
+    Append(values, t.Store({Place(i), b.columns[i].type}, *table, *targets[i], 0));
+  out.sql = "INSERT INTO " + target + " (" + names + ") SELECT " + values + defaults + " FROM (" + b.sql +
+            ") WHERE 1";
+}
+
+// ---- UPDATE and DELETE
+
+std::string Translator::Changes::Sets(const Scope& s) {
+  std::string text;
+  for (auto& set : d.sets)
+    Append(text, set.columns.size() > 1 ? SetMany(set, s)
+                                        : Quote(set.columns[0].name) + " = " +
+                                              StoreValue(*set.value, ColumnOf(set.columns[0]), s));
+  return text;
+}
+
+// (a, b) = (query): the query once for each column.
+std::string Translator::Changes::SetMany(const Dml::Set& set, const Scope& s) {
+  if (set.value->op != Expr::Query) Raise(936, set.value->position);
+  std::string text;
+  for (size_t i = 0; i < set.columns.size(); ++i) {
+    Block b = t.EmitSelect(*set.value->query, &s, true);
+    if (b.columns.size() != set.columns.size())
+      Raise(b.columns.size() < set.columns.size() ? 947 : 913, set.value->position);
+    const Column& c = ColumnOf(set.columns[i]);
+    Append(text, Quote(c.name) + " = (SELECT " + t.Store({Place(i), b.columns[i].type}, *table, c, 0) +
+                     " FROM (" + b.sql + "))");
+  }
+  return text;
+}
+
+std::string Translator::Changes::Where() {
+  if (!d.where) return {};
+  std::vector<ExprPtr> conditions;
+  Conjuncts(d.where, conditions);
+  const bool counts = std::any_of(conditions.begin(), conditions.end(), [](auto& c) {
+    return c->op == Expr::Binary &&
+           std::any_of(c->args.begin(), c->args.end(), [](auto& a) { return IsRownum(*a); });
+  });
+  if (!counts) return " WHERE " + t.EmitCondition(*d.where, scope);
+  // The first rows that a query finds.
+  Select first;
+  first.items.push_back({MakeExpr(Expr::Column, 0, "ROWID"), "", ""});
+  first.from.push_back(d.table);
+  first.where = d.where;
+  return " WHERE " + alias + ".rowid IN (SELECT rowno(" + Place(0) + ") FROM (" +
+         t.EmitSelect(first, nullptr, true).sql + "))";
+}
+
+void Translator::Changes::Update() {
+  out.sql = "UPDATE " + target + " AS " + alias + " SET " + Sets(scope);
+  out.sql += Where();
+}
+
+void Translator::Changes::Delete() { out.sql = "DELETE FROM " + target + " AS " + alias + Where(); }
+
+// ---- MERGE
+
+// An UPDATE of the rows that the source matches, then an INSERT of what matches none.
+void Translator::Changes::Merge() {
+  Source other;
+  Scope both = scope, onlyOther;
+  const std::string from = t.EmitSource(d.source, both, other);
+  onlyOther.sources.push_back(other);
+  both.sources.push_back(other);
+  const std::string on = t.EmitCondition(*d.on, both);
+  if (!d.sets.empty()) {
+    const std::string filter = d.where ? " AND " + t.EmitCondition(*d.where, both) : "";
+    out.sql = "UPDATE " + target + " AS " + alias + " SET " + Sets(both) + " FROM " + from + " WHERE " + on +
+              filter;
+  }
+  if (!d.insertBranch) return;
+  Gather();
+  (out.sql.empty() ? out.sql : out.second) =
+      "INSERT INTO " + target + " (" + names + ") SELECT " + Values(d.values, onlyOther) + " FROM " + from +
+      " WHERE NOT EXISTS (SELECT 1 FROM " + target + " AS " + alias + " WHERE " + on + ")";
+}
+
+// ---- RETURNING
+
+void Translator::Changes::Return() {
+  if (d.returning.empty()) {
+    out.returnsRowid = d.kind != Dml::Merge;
+    if (out.returnsRowid) out.sql += " RETURNING rowid";
+    return;
+  }
+  Scope returned = scope;
+  returned.sources[0].prefix.clear();
+  std::string items;
+  for (auto& e : d.returning) {
+    Sql v = t.Emit(*e, returned);
+    out.columns.push_back({"R" + std::to_string(out.columns.size()), v.type});
+    Append(items, v.text);
+  }
+  out.sql += " RETURNING " + items;
+}
+
+Translated Translator::Change(const Dml& d) {
+  Changes change(*this, d);
+  switch (d.kind) {
+    case Dml::Insert:
+      change.Insert();
+      break;
+    case Dml::Update:
+      change.Update();
+      break;
+    case Dml::Delete:
+      change.Delete();
+      break;
+    case Dml::Merge:
+      change.Merge();
+      break;
+  }
+  change.Return();
+  change.out.params = FParams;
+  return change.out;
 }
 
 }  // namespace tervak::standin

@@ -1,9 +1,11 @@
 // What the translator's files share.
 #pragma once
 
-#include <algorithm>
+#include <string>
+#include <vector>
 
 #include "server/functions.h"
+#include "server/sql_text.h"
 #include "server/translator.h"
 
 namespace tervak::standin {
@@ -13,46 +15,28 @@ inline std::string KindCode(Kind k) { return std::to_string(static_cast<int>(k))
 [[noreturn]] inline void Unimplemented(const std::string& what, int position) {
   throw OraError(3001, "unimplemented feature: " + what, position);
 }
+[[noreturn]] inline void Mismatch(const Type& expected, const Type& got, int position) {
+  throw OraError(932, "inconsistent datatypes: expected " + TypeName(expected) + " got " + TypeName(got),
+                 position);
+}
+[[noreturn]] inline void UnknownName(const std::string& name, int position) {
+  throw OraError(904, Quote(name) + ": invalid identifier", position);
+}
 
 // The kind in which two values are compared.
-inline Kind Common(const Type& a, const Type& b, int position) {
-  if (a.kind == Kind::Null) return b.kind == Kind::Null ? Kind::Varchar : b.kind;
-  if (b.kind == Kind::Null || a.kind == b.kind) return a.kind;
-  bool at = a.IsText() || a.kind == Kind::Clob, bt = b.IsText() || b.kind == Kind::Clob;
-  if (at && bt) return Kind::Varchar;
-  if (at) return Common(b, a, position);
-  if (bt) return a.kind;
-  if (IsFloat(a.kind) || IsFloat(b.kind)) {
-    if ((IsFloat(a.kind) || a.kind == Kind::Number) && (IsFloat(b.kind) || b.kind == Kind::Number))
-      return Kind::BinaryDouble;
-  }
-  if (IsMoment(a.kind) && IsMoment(b.kind))
-    return a.kind == Kind::TimestampTz || b.kind == Kind::TimestampTz ? Kind::TimestampTz : Kind::Timestamp;
-  throw OraError(932, "inconsistent datatypes: expected " + TypeName(a) + " got " + TypeName(b), position);
-}
+Kind Common(const Type& a, const Type& b, int position);
 
-inline void Conjuncts(const ExprPtr& e, std::vector<ExprPtr>& into) {
-  if (!e) return;
-  if (e->op == Expr::Binary && e->name == "AND") {
-    Conjuncts(e->args[0], into);
-    Conjuncts(e->args[1], into);
-  } else {
-    into.push_back(e);
-  }
-}
+// The parts of a condition that AND binds.
+void Conjuncts(const ExprPtr& e, std::vector<ExprPtr>& into);
 
-inline void OuterMarks(const Expr& e, std::vector<const Expr*>& into) {
-  if (e.op == Expr::Column && e.flag) into.push_back(&e);
-  for (auto& a : e.args) OuterMarks(*a, into);
-}
-inline const FunctionInfo* KnownFunction(const Expr& e) {
-  std::string name = (e.qualifier.empty() ? "" : e.qualifier + ".") + e.name;
-  const FunctionInfo* f = FindFunction(name);
-  return f || name.compare(0, 4, "SYS.") != 0 ? f : FindFunction(name.substr(4));
-}
+const FunctionInfo* KnownFunction(const Expr& call);
+bool IsAggregate(std::string_view name);
 
 inline bool IsRownum(const Expr& e) {
   return e.op == Expr::Column && e.qualifier.empty() && e.name == "ROWNUM";
 }
+
+// Where rows are sorted: DESC and where the nulls go.
+std::string Direction(const Order& order);
 
 }  // namespace tervak::standin
