@@ -3,8 +3,8 @@
 
 #include "server/dictionary.h"
 #include "server/engine.h"
-#include "server/sql_text.h"
 #include "server/parser.h"
+#include "server/sql_text.h"
 
 namespace tervak::standin {
 

@@ -1,5 +1,6 @@
-// Executing SQL for one session, without a wire. The database is shared, each session has an SQLite
-// connection.
+// Executing SQL for one session, without a wire. The database is shared, each session has an SQLite connection.
+//
+// engine.cpp runs queries and changes; transactions.cpp, control.cpp, ddl.cpp and sqlite_errors.cpp do the rest.
 #pragma once
 
 #include <sqlite3.h>
@@ -13,85 +14,12 @@
 #include <string>
 #include <vector>
 
-#include "server/catalogue.h"
-#include "server/events.h"
-#include "server/functions.h"
-#include "server/parser.h"
-#include "server/server.h"
-#include "server/syntax.h"
+#include "server/database.h"
+#include "server/result_rows.h"
+#include "server/statement.h"
 #include "server/translator.h"
 
 namespace tervak::standin {
-
-using Datum = std::optional<std::string>;
-
-// The tables live in a file in memory (/dev/shm) that is gone with this object.
-class Database {
- public:
-  explicit Database(const StandInServer::Options& options);
-  ~Database();
-  sqlite3* Open(Context* context);
-  CataloguePtr Current() const;
-  void Publish(std::shared_ptr<Catalogue> next);
-  int64_t Sequence(const std::string& name, bool next, std::map<std::string, int64_t>& current);
-  void SetSequence(const std::string& name, int64_t start, int64_t increment);
-
-  const StandInServer::Options FOptions;
-  std::recursive_mutex FDdl;  // one DDL statement at a time
-  std::atomic<int> FNextId{70000};
-  std::atomic<int64_t> FCalls{0};  // of all sessions
-  Events FEvents;
-  std::mutex FUsersLock;
-  std::map<std::string, std::string> FUsers;
-
- private:
-  std::string FFolder;
-  mutable std::mutex FLock;
-  CataloguePtr FCatalogue;
-  struct Counter {
-    int64_t next, step;
-  };
-  std::map<std::string, Counter> FSequences;
-};
-
-struct Parsed {
-  enum Kind { Query, Change, Block, Ddl, Control } kind = Control;
-  std::string text;
-  std::string word;  // first word
-  SelectPtr query;
-  std::shared_ptr<Dml> change;
-  CodePtr block;
-  std::vector<std::string> binds;  // one for each value that the client sends or gets
-  std::vector<int> returned;       // those that RETURNING fills
-  int type = 0;                    // as the end of a call reports it
-};
-using ParsedPtr = std::shared_ptr<const Parsed>;
-ParsedPtr Parse(const std::string& text);
-
-class Engine;
-
-// The rows of a query. Before the session writes, open ones are read ahead, so that they keep what they saw.
-class Rows {
- public:
-  Rows(Engine& engine, sqlite3_stmt* statement, std::vector<Column> columns);
-  Rows(Engine& engine, std::vector<Column> columns, std::deque<std::vector<Datum>> rows);
-  ~Rows();
-  bool Next();  // raises what the server would raise
-  bool Null(int column) const;
-  std::string_view Bytes(int column) const;
-  Datum Value(int column) const { return Null(column) ? Datum() : Datum(std::string(Bytes(column))); }
-  void ReadAhead();
-  const std::vector<Column> columns;
-  int64_t fetched = 0;
-
- private:
-  Engine& FEngine;
-  sqlite3_stmt* FStatement;
-  bool FBuffered = false;
-  bool FStarted = false;
-  std::deque<std::vector<Datum>> FAhead;
-  std::vector<Datum> FRow;
-};
 
 struct Change {
   int64_t count = 0;
@@ -109,6 +37,8 @@ struct BindNames : Names {
   }
 };
 using ValueOf = std::function<Datum(const Translated::Param&)>;
+
+class Parser;
 
 class Engine final : public Context {
  public:
@@ -165,7 +95,9 @@ class Engine final : public Context {
   void BindParams(sqlite3_stmt* statement, const Translated& t, const Names& names, const ValueOf& value);
   void ReadAhead();
   void Step(const std::string& sql);
-  void Explain(Parser& statement);
+  void AlterSession(Parser& settings);
+  void SetSchema(const std::string& name);
+  void SetNls(const std::string& name, const std::string& value);
 
   std::shared_ptr<Database> FDatabase;
   sqlite3* FDb;

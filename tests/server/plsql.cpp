@@ -459,27 +459,16 @@ void RunBlock(Engine& engine, const Parsed& block, std::vector<BindValue>& binds
   Engine::Statement statement(engine);
   Interpreter i(engine, binds, implicitResults);
   for (int target : Targets(*block.block)) binds.at(target).changed = true;
-  auto place = [&](int position) {
-    const std::string& t = block.text;
-    size_t at = std::min<size_t>(position, t.size());
-    auto line = std::count(t.begin(), t.begin() + static_cast<long>(at), '\n') + 1;
-    size_t start = at ? t.rfind('\n', at - 1) : std::string::npos;
-    return std::make_pair(line, start == std::string::npos ? at + 1 : at - start);
-  };
   try {
     i.RunBlock(*block.block);
     statement.Done();
   } catch (const OraError& e) {
     if (e.code == 1013 || e.code == 6550 || e.code == 3001) throw;
-    auto [line, column] = place(e.position ? e.position : i.FPosition);
+    const Place place(block.text, e.position ? e.position : i.FPosition);
     // What a server finds while it compiles.
     if ((e.code >= 900 && e.code < 1000 && e.code != 911) || e.code == 1747 || e.code == 2289)
-      throw OraError(
-          6550,
-          "line " + std::to_string(line) + ", column " + std::to_string(column) + ":\nPL/SQL: " + e.what(),
-          e.position);
-    std::string text = e.what();
-    throw OraError(e.code, e.Text() + "\nORA-06512: at line " + std::to_string(line), e.position);
+      throw OraError(6550, place.Text() + ":\nPL/SQL: " + e.what(), e.position);
+    throw OraError(e.code, e.Text() + "\nORA-06512: at line " + std::to_string(place.line), e.position);
   } catch (const UserException&) {
     throw OraError(6510, "PL/SQL: unhandled user-defined exception");
   }

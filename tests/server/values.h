@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,8 @@
 #include "server/text.h"
 
 namespace tervak::standin {
+
+using Datum = std::optional<std::string>;  // none: null
 
 enum class Kind {
   Null,  // the type of NULL: goes with everything
