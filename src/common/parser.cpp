@@ -231,9 +231,10 @@ int TParser::Scan() {
 
 int TParser::ScanIdent(size_t start) {
   while (Has(FPos) && ((ClassOf(FText[FPos]) & (kAlpha | kDigit)) || FText[FPos] == '$')) ++FPos;
-  if (FRules.AlternativeQuoting && FPos == start + 1 && (FText[start] | 32) == 'q' &&
-      (ClassOf(At(FPos)) & kStringQuote))
-    return ScanAlternativeString(start);
+  if (FRules.AlternativeQuoting && (ClassOf(At(FPos)) & kStringQuote)) {
+    const StringView word = StringView(FText).substr(start, FPos - start);
+    if (SameText(word, u"q") || SameText(word, u"nq")) return ScanAlternativeString(start);
+  }
   if (!OmitKeywords) {
     if (const TLexem* keyword = FRules.Keywords->Find(StringView(FText).substr(start, FPos - start))) {
       if (!Uppered) return Take(keyword->Code, start);

@@ -61,7 +61,7 @@ struct TLexerRules {
   StringView StringQuotes;  // characters that enclose a string
   StringView IdentQuotes;   // characters that enclose an identifier
   StringView LineComment;
-  bool AlternativeQuoting = false;  // q'[...]'
+  bool AlternativeQuoting = false;  // q'[...]', nq'[...]'
   bool DoubledQuotes = false;       // two apostrophes in a string do not end it
 };
 

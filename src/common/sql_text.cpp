@@ -77,6 +77,11 @@ bool HasOr(const String& condition, TSQLParserClass parserClass) {
   return parser->ToLexem({lxOR}) == lxOR;
 }
 
+// So that a line comment at its end, if there is one, does not reach into what follows.
+String Closed(const String& condition) {
+  return condition.find(u"--") == String::npos ? condition : condition + u"\r\n";
+}
+
 // Where a condition goes: `Insert` is the position (from 0) to put `Text` at, and `Open`, when it is not -1,
 // the one to put a "(" at afterwards.
 struct TWhereInsert {
@@ -91,17 +96,17 @@ TWhereInsert GetWhereInsertPos(const String& sql, const String& condition, TSQLP
   if (!FindWhere(sql, parser, omitComment, macro, where)) return {};
   TWhereInsert result{-1, where.End, {}};
   if (where.Keyword < 0) {
-    result.Text = u"\r\nWHERE " + condition + u" ";
+    result.Text = u"\r\nWHERE " + Closed(condition) + u" ";
     return result;
   }
   const int64_t start = BehindKeyword(sql, where.Keyword);
   if (where.End <= start) {
-    result.Text = u" " + condition;
+    result.Text = u" " + Closed(condition);
     return result;
   }
   result.Open = start;
   result.Text = where.AfterComment ? u"\r\n) AND " : u") AND ";
-  result.Text += HasOr(condition, parser) ? u"(" + condition + u")" : condition;
+  result.Text += HasOr(condition, parser) ? u"(" + Closed(condition) + u")" : Closed(condition);
   result.Text += u" ";
   return result;
 }
@@ -175,10 +180,10 @@ String SetWhere(const String& sql, const String& condition, TSQLParserClass pars
   const bool remove = Trim(condition).empty();
   if (where.Keyword >= 0)
     return remove ? Replaced(sql, where.Before, where.End, u"")
-                  : Replaced(sql, where.Keyword, where.End, u" " + condition);
+                  : Replaced(sql, where.Keyword, where.End, u" " + Closed(condition));
   if (remove) return sql;
   const String lineBreak = where.AfterComment ? u"\r\n" : NewClauseBreak(sql, where.End);
-  return Replaced(sql, where.End, where.End, lineBreak + u" WHERE " + condition);
+  return Replaced(sql, where.End, where.End, lineBreak + u" WHERE " + Closed(condition));
 }
 
 String SetOrderBy(const String& sql, const String& fields, TSQLParserClass parserClass) {

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/random.h"
+#include "runtime/hex.h"
 #include "runtime/text.h"
 
 namespace tervak {

@@ -15,8 +15,9 @@
 #pragma once
 
 #include <array>
+#include <span>
 
-#include "crypto/random.h"
+#include "runtime/types.h"
 
 namespace tervak {
 

@@ -334,12 +334,11 @@ void TOraObject::WriteString(StringView path, StringView value) {
   if (IsBinary(*place.Attribute)) return WriteFloat(path, StrToFloat(value));
   if (IsNumber(*place.Attribute)) return place.Slot->Put(StrToOraNumber(value));
   TNetString& text = *place.Slot->As<TNetString>();
-  const bool isRaw = IsRaw(*place.Attribute);
-  if (isRaw && !IsHex(value)) throw EConvertError(u"Invalid binary value: " + String(value));
+  const auto bytes = IsRaw(*place.Attribute) ? TryFromHex(value) : Bytes();
+  if (!bytes) throw EConvertError(u"Invalid binary value: " + String(value));
   place.Slot->SetNull(false);
-  if (!isRaw) return text.SetText(value);
-  const Bytes bytes = HexToBin(value);
-  text.AssignText(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  if (!IsRaw(*place.Attribute)) return text.SetText(value);
+  text.AssignText(bytes->data(), static_cast<uint32_t>(bytes->size()));
 }
 
 // --- The forms of records

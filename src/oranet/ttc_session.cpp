@@ -14,6 +14,7 @@
 #include "oranet/protocol_settings.h"
 #include "oranet/requests.h"
 #include "oranet/server_address.h"
+#include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "runtime/text.h"
 #include "transport/io_handler.h"

@@ -6,6 +6,11 @@
 namespace tervak {
 namespace {
 
+[[noreturn]] void NotComparable() {
+  throw Exception(u"ORA-01870 the intervals or datetimes are not mutually comparable");
+}
+[[noreturn]] void Invalid() { throw Exception(u"ORA-01867: the interval is invalid"); }
+
 void PutInt(uint8_t* p, int value) {
   const uint32_t biased = static_cast<uint32_t>(value) + 0x80000000u;
   for (int i = 0; i < 4; ++i) p[i] = static_cast<uint8_t>(biased >> (24 - 8 * i));
@@ -15,6 +20,10 @@ int GetInt(const uint8_t* p) {
   return static_cast<int>(biased - 0x80000000u);
 }
 int GetSmall(uint8_t byte) { return byte - 60; }
+uint8_t PutSmall(int value) {
+  if (value < -60 || value > UINT8_MAX - 60) Invalid();
+  return static_cast<uint8_t>(value + 60);
+}
 
 int Limit(int precision) {  // the largest number of so many digits
   int limit = 9;
@@ -24,11 +33,6 @@ int Limit(int precision) {  // the largest number of so many digits
 int Digits(int precision) { return std::clamp(precision, 1, 9); }
 
 int Sign(int value) { return (value > 0) - (value < 0); }
-
-[[noreturn]] void NotComparable() {
-  throw Exception(u"ORA-01870 the intervals or datetimes are not mutually comparable");
-}
-[[noreturn]] void Invalid() { throw Exception(u"ORA-01867: the interval is invalid"); }
 
 class Reader {
  public:
@@ -122,9 +126,10 @@ int TOCIInterval::Compare(const TOCIInterval& other) const {
 }
 
 void TOCIIntervalYM::SetYearMonth(int year, int month) {
+  const uint8_t months = PutSmall(month);
   FValue.fill(0);
   PutInt(FValue.data(), year);
-  FValue[4] = static_cast<uint8_t>(month + 60);
+  FValue[4] = months;
   FNull = false;
 }
 
@@ -162,10 +167,9 @@ String TOCIIntervalYM::ToString(int precision, int) const {
 }
 
 void TOCIIntervalDS::SetDaySecond(int day, int hour, int minute, int second, int nanoseconds) {
+  const uint8_t time[] = {PutSmall(hour), PutSmall(minute), PutSmall(second)};
   PutInt(FValue.data(), day);
-  FValue[4] = static_cast<uint8_t>(hour + 60);
-  FValue[5] = static_cast<uint8_t>(minute + 60);
-  FValue[6] = static_cast<uint8_t>(second + 60);
+  std::copy(std::begin(time), std::end(time), FValue.begin() + 4);
   PutInt(FValue.data() + 7, nanoseconds);
   FNull = false;
 }

@@ -38,7 +38,7 @@ class TOCIInterval {
 
 class TOCIIntervalYM final : public TOCIInterval {
  public:
-  void SetYearMonth(int year, int month);
+  void SetYearMonth(int year, int month);          // ORA-01867 for what no byte holds
   void GetYearMonth(int& year, int& month) const;  // zeros for null
 
   size_t Size() const override { return 5; }
@@ -49,7 +49,7 @@ class TOCIIntervalYM final : public TOCIInterval {
 
 class TOCIIntervalDS final : public TOCIInterval {
  public:
-  void SetDaySecond(int day, int hour, int minute, int second, int nanoseconds);
+  void SetDaySecond(int day, int hour, int minute, int second, int nanoseconds);  // likewise
   void GetDaySecond(int& day, int& hour, int& minute, int& second, int& nanoseconds) const;
 
   size_t Size() const override { return 11; }

@@ -176,7 +176,7 @@ TOCINumberValue TOCINumber::FromReal(double value) {
       if (scaled <= s.Down + s.DownTolerance) e -= s.K, scaled *= s.Up;
     --e;
   }
-  if (e < kMinExponent) return kZero;
+  if (e < kMinExponent - 1) return kZero;  // rounding may still raise it
 
   // 15 or 16 decimal digits as an integer, in two halves.
   const int power = 14 - 2 * e;

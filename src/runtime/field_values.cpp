@@ -364,10 +364,9 @@ bool TBytesField::ReadText(String& into) {
 }
 
 Bytes TBytesField::FromText(const String& text) const {
-  if (!IsHex(text))
-    DatabaseError(Format(u"'%s' is not a valid hexadecimal value for field '%s'", text, DisplayName()),
-                  DataSet());
-  return HexToBin(text);
+  if (auto bytes = TryFromHex(text)) return *std::move(bytes);
+  DatabaseError(Format(u"'%s' is not a valid hexadecimal value for field '%s'", text, DisplayName()),
+                DataSet());
 }
 
 void TBytesField::SetVarValue(const Variant& value) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/exceptions.h"
+
 namespace tervak {
 
 namespace {
@@ -18,19 +20,32 @@ void Append(Text& into, std::span<const uint8_t> bytes) {
   }
 }
 
+template <class Char>
+int Value(Char c) {  // -1: no digit
+  if (c >= '0' && c <= '9') return c - '0';
+  const auto lower = c | 32;
+  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
 template <class View>
 size_t Read(View text, uint8_t* into, size_t room) {
   const auto valid = [](auto c) { return c >= '0' && c <= 'f'; };
-  const auto value = [](auto c) {
-    return c <= '9' ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' ? c - 'a' + 10 : 0;
-  };
   size_t count = 0;
   for (; count < room && 2 * count + 1 < text.size(); ++count) {
     const auto high = text[2 * count], low = text[2 * count + 1];
     if (!valid(high) || !valid(low)) break;
-    into[count] = static_cast<uint8_t>(16 * value(high) + value(low));
+    into[count] = static_cast<uint8_t>(16 * std::max(Value(high), 0) + std::max(Value(low), 0));
   }
   return count;
+}
+
+template <class View>
+std::optional<Bytes> ReadAll(View text) {
+  const auto isDigit = [](auto c) { return Value(c) >= 0; };
+  if (text.size() % 2 || !std::all_of(text.begin(), text.end(), isDigit)) return std::nullopt;
+  Bytes bytes(text.size() / 2);
+  Read(text, bytes.data(), bytes.size());
+  return bytes;
 }
 
 }  // namespace
@@ -42,11 +57,17 @@ String BinToHex(std::span<const uint8_t> bytes) {
   Append(result, bytes);
   return result;
 }
+AnsiString ToHex(std::span<const uint8_t> bytes) {
+  AnsiString result;
+  Append(result, bytes);
+  return result;
+}
 
-bool IsHex(StringView text) {
-  return text.size() % 2 == 0 && std::ranges::all_of(text, [](char16_t c) {
-           return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f');
-         });
+std::optional<Bytes> TryFromHex(AnsiView text) { return ReadAll(text); }
+std::optional<Bytes> TryFromHex(StringView text) { return ReadAll(text); }
+Bytes FromHex(AnsiView text) {
+  if (auto bytes = TryFromHex(text)) return *std::move(bytes);
+  throw EConvertError(u"Not a hexadecimal text");
 }
 
 size_t HexToBin(AnsiView text, uint8_t* into, size_t room) { return Read(text, into, room); }

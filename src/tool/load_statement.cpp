@@ -20,15 +20,6 @@ const TLongValues& LongValuesOf(const String& columnType) {
   return *std::prev(std::end(kLongValues));
 }
 
-Bytes BytesFromHex(AnsiView text) {
-  const auto isDigit = [](char c) { return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'f'); };
-  if (text.size() % 2 || !std::all_of(text.begin(), text.end(), isDigit))
-    throw Exception(u"The value of a binary column is not hexadecimal text.");
-  Bytes bytes(text.size() / 2);
-  HexToBin(text, bytes.data(), bytes.size());
-  return bytes;
-}
-
 }  // namespace
 
 TTimeForm TimeFormOf(AnsiView text) {
@@ -53,10 +44,10 @@ void TLoadColumn::Put(AnsiView value, TDAParam& param) const {
   param.ParamType = ptInput;
   param.National = IsNational();
   param.SetDataType(type);
-  if (type == ftBlob || type == ftOraBlob)
-    param.SetAsBytes(BytesFromHex(value));
-  else
-    param.SetAsAnsiString(value);
+  if (type != ftBlob && type != ftOraBlob) return param.SetAsAnsiString(value);
+  const auto bytes = TryFromHex(value);
+  if (!bytes) throw Exception(u"The value of a binary column is not hexadecimal text.");
+  param.SetAsBytes(*bytes);
 }
 
 TLoadStatement::TLoadStatement(const TTaskParams& params)

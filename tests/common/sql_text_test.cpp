@@ -35,6 +35,8 @@ TEST(SqlText, RewritesClauses) {
       {Add, u"SELECT * FROM t WHERE a=1", u"b=2 OR c=3", u"SELECT * FROM t WHERE (a=1) AND (b=2 OR c=3) "},
       {Add, u"SELECT * FROM t WHERE\"A\"=1", u"b=2", u"SELECT * FROM t WHERE(\"A\"=1) AND b=2 "},
       {Add, u"SELECT * FROM t WHERE a=1 -- x", u"b=2", u"SELECT * FROM t WHERE (a=1) AND b=2  -- x"},
+      {Add, u"SELECT * FROM t WHERE a=1 ORDER BY x", u"b=2 OR c=3 -- y",
+       u"SELECT * FROM t WHERE (a=1) AND (b=2 OR c=3 -- y\r\n)  ORDER BY x"},
       {Add, u"SELECT * FROM t", u" ", u"SELECT * FROM t"},
       {Add, u"BEGIN p; END;", u"b=2", u"BEGIN p; END;"},
       {Set, u"SELECT * FROM t WHERE a=1 ORDER BY x", u"b=2", u"SELECT * FROM t WHERE b=2 ORDER BY x"},

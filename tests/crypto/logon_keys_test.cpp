@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "runtime/hex.h"
 #include "runtime/text.h"
 
 namespace tervak {

@@ -10,11 +10,8 @@ namespace {
 TEST(OraParser, AlternativeQuoting) {
   const struct {
     const char16_t *Text, *Content;
-  } cases[] = {{u"q'[it's]' x", u"it's"},
-               {u"Q'<a>b>' x", u"a>b"},
-               {u"q'!a'b!' x", u"a'b"},
-               {u"q'{\n}' x", u"\n"},
-               {u"q'[]' x", u""}};
+  } cases[] = {{u"q'[it's]' x", u"it's"}, {u"nq'(it's)' x", u"it's"}, {u"Q'<a>b>' x", u"a>b"},
+               {u"q'!a'b!' x", u"a'b"},   {u"q'{\n}' x", u"\n"},      {u"q'[]' x", u""}};
   for (const auto& c : cases) {
     TOraParser parser(c.Text);
     String lexem;

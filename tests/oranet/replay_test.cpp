@@ -8,6 +8,7 @@
 #include "crypto/logon_keys.h"
 #include "oranet/recordings.h"
 #include "oranet/session_fixture.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 namespace {

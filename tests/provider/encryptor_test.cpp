@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "crypto/random.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 namespace {

@@ -1,5 +1,5 @@
 // Records whose keys come first and whose other fields follow when they are read.
-#include "crypto/random.h"
+#include "runtime/hex.h"
 #include "universal_fixture.h"
 
 namespace tervak {
