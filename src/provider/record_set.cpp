@@ -354,8 +354,7 @@ void TCRRecordSet::FilterUpdated() {
 }
 
 void TCRRecordSet::SortItems() {
-  if (!HasSortColumns()) return;
-  FetchAll();
+  if (HasSortColumns()) FetchAll();
   TMemData::SortItems();
 }
 

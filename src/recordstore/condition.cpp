@@ -175,7 +175,7 @@ class ConditionCompiler {
         const String sign = FLexem;
         Next();
         if (FCode != lcNumber) Fail();
-        node = NewValue(StrToFloat(sign + FLexem));
+        node = NewValue(Number(sign + FLexem, FormatSettings));
         break;
       }
       case lcNumber:
@@ -219,6 +219,8 @@ class ConditionCompiler {
 
   static Variant Number(const String& text, const TFormatSettings& settings) {
     if (const auto integer = TryStrToInt64(text)) return *integer;
+    if (text.size() > 15)  // more digits than a real number keeps
+      if (const auto decimal = TryStrToBcd(text, settings)) return *decimal;
     return StrToFloat(text, settings);
   }
 

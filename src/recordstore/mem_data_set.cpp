@@ -129,12 +129,8 @@ void TMemDataSet::InternalOpen() {
     for (size_t i = 0; i < FieldDefs.Count(); ++i) service.InitFieldDef(FieldDefs[i]);
   BindFields(true);
   InitBufferLayout();
-  const TFieldDescs& descs = FData->Fields();
-  TMemData* mem = MemData();
-  if (mem && !descs.Empty() && descs[descs.Count() - 1]->FieldDescKind == fdkStoredCalculated)
-    mem->RecalcItems();
   if (ObjectView) SetObjectFieldTypes(Fields());
-  if (mem && mem->GetIndexFieldCount() > 0) mem->SortItems();
+  CompleteRecords();
   PrepareConstraints();
 
   bool filter = FCachedUpdates || Filtered();
@@ -144,6 +140,18 @@ void TMemDataSet::InternalOpen() {
     filter = true;
   }
   if (filter) FData->FilterUpdated();
+}
+
+// What the store could not do while it was opened: the fields were not there yet.
+void TMemDataSet::CompleteRecords() {
+  TMemData* mem = MemData();
+  if (!mem) return;
+  const TFieldDescs& descs = FData->Fields();
+  if (!descs.Empty() && descs[descs.Count() - 1]->FieldDescKind == fdkStoredCalculated) {
+    mem->RecalcItems();
+    if (mem->HasFilter()) mem->FilterUpdated();
+  }
+  if (mem->GetIndexFieldCount() > 0) mem->SortItems();
 }
 
 void TMemDataSet::InitBufferLayout() {
@@ -207,7 +215,7 @@ void TMemDataSet::DataReopen() { FData->Reopen(); }
 void TMemDataSet::InternalRefresh() {
   ReleaseAllRecBufs();
   DataReopen();
-  if (TMemData* mem = MemData(); mem && mem->GetIndexFieldCount() > 0) mem->SortItems();
+  CompleteRecords();
   PrepareConstraints();
 }
 

@@ -19,11 +19,11 @@ constexpr int loNext = 8;             // search behind the current record
 constexpr int loUp = 16;              // search backwards
 constexpr int loPartialCompare = 32;  // the key may stand anywhere in the value
 
-struct TLocalMDLink {  // the master's value that a detail field must have
-  const TFieldDesc* DetailField = nullptr;
-  TFieldValue Value;    // the link's own copy
-  Variant MasterValue;  // the same, to see whether it changed
-  bool Matches = true;  // false: the master's value is none of the detail field's type
+struct TLocalMDLink {     // the master's value that a detail field must have
+  int DetailFieldNo = 0;  // a refresh makes the columns anew
+  TFieldValue Value;      // the link's own copy
+  Variant MasterValue;    // the same, to see whether it changed
+  bool Matches = true;    // false: the master's value is none of the detail field's type
 };
 
 class TDADetailDataLink : public TDetailDataLink {
@@ -238,6 +238,7 @@ class TMemDataSet : public TDataSet {
   TMemData* MemData() const { return dynamic_cast<TMemData*>(FData.get()); }
   TFieldDesc* GetCalcFieldDesc(const TField& field);
   void InitBufferLayout();
+  void CompleteRecords();
   void PrepareConstraints();
   void CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, int& fieldNo);
   void SetObjectFieldTypes(TFields& fields);

@@ -90,8 +90,9 @@ void TMemDataSet::CreateFieldDef(TFieldDesc& desc) {
   if (info.Type == ftUnknown) DatabaseError(u"Data type is not supported", this);
   TFieldDef& def =
       FieldDefs.Add(desc.Name(), info.Type, info.Size, desc.Required && RequiredFields, desc.FieldNo);
-  def.Attributes = static_cast<uint8_t>((desc.ReadOnly ? faReadonly : 0) | (desc.Hidden ? faHiddenCol : 0) |
-                                        (desc.Fixed ? faFixed : 0));
+  def.Attributes =
+      static_cast<uint8_t>((desc.ReadOnly ? faReadonly : 0) | (desc.Hidden ? faHiddenCol : 0) |
+                           (desc.Fixed ? faFixed : 0) | (desc.GetMapDataType() == dtUInt64 ? faUnsigned : 0));
   SetPrecision(def, info.Precision, info.Scale);
   if ((info.Type == ftADT || info.Type == ftArray) && desc.ObjectType()) {
     int fieldNo = desc.FieldNo + 1;
@@ -180,6 +181,7 @@ TFieldDesc* TMemDataSet::GetCalcFieldDesc(const TField& field) {
 }
 
 void TMemDataSet::AddCalcFieldDescs() {
+  constexpr int kLengthOfCalculatedText = 255;  // when the field has no size
   FCalcFieldMap.clear();
   for (TField* field : Fields()) {
     if (field->FieldKind == fkData) continue;
@@ -188,9 +190,12 @@ void TMemDataSet::AddCalcFieldDescs() {
     desc->SetActualName(field->FullName());
     desc->FieldNo = static_cast<uint16_t>(FData->Fields().Count() + 1);
     desc->SetDataType(GetFieldTypeMap().GetDataType(field->DataType()));
+    if (desc->IsComplex() || desc->DataType() == dtUnknown)  // values that lie outside their record
+      DatabaseError(Format(u"Field '%s' cannot be a calculated or lookup field", field->DisplayName()), this);
     // 8-bit text takes up to four bytes a character.
     const bool ansi = desc->DataType() == dtString;
-    desc->Length = static_cast<uint16_t>(std::min(field->Size() * (ansi ? 4 : 1), 32760));
+    const int length = field->Size() > 0 || !field->IsText() ? field->Size() : kLengthOfCalculatedText;
+    desc->Length = static_cast<uint16_t>(std::min(length * (ansi ? 4 : 1), 32760));
     desc->Size = desc->RecordSetClass().GetBufferSize(desc->DataType(), desc->Length);
     desc->FieldDescKind = CacheCalcFields ? fdkStoredCalculated : fdkCalculated;
     FCalcFieldMap.emplace_back(FData->Fields().Add(std::move(desc)), field);

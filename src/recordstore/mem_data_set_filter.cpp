@@ -122,17 +122,18 @@ bool TMemDataSet::SetLocalMDLinks(TField* changed) {
     const TField* detailField = FindField(ExtractFieldName(FDetailFields, d));
     if (!masterField || !detailField) continue;
     TLocalMDLink link;
-    link.DetailField = GetFieldDesc(*detailField);
-    if (!link.DetailField) throw Exception(Format(u"Field %s not found", detailField->FieldName()));
+    const TFieldDesc* desc = GetFieldDesc(*detailField);
+    if (!desc) throw Exception(Format(u"Field %s not found", detailField->FieldName()));
+    link.DetailFieldNo = desc->FieldNo;
     link.MasterValue = masterField->Value();
     try {
-      link.Value = ConvertLocateValues(link.MasterValue, link.DetailField->GetMapDataType(), true);
+      link.Value = ConvertLocateValues(link.MasterValue, desc->GetMapDataType(), true);
     } catch (const EConvertError&) {
       link.Matches = false;
     }
     const size_t index = FLocalMDLinks.size();
     differs = differs || changed == masterField || index >= old.size() ||
-              old[index].DetailField != link.DetailField ||
+              old[index].DetailFieldNo != link.DetailFieldNo ||
               !VarEqual(old[index].MasterValue, link.MasterValue);
     FLocalMDLinks.push_back(std::move(link));
   }
@@ -143,11 +144,11 @@ bool TMemDataSet::DoMasterDetailFilter(uint8_t* recBuf) {
   if (!DataSetSettings.FollowInsertingMaster && IsMasterActive() && MasterSource()->DataSet()->IsEmpty())
     return false;
   for (const TLocalMDLink& link : FLocalMDLinks) {
-    if (!link.Matches) return false;
-    const bool null = FData->GetNull(link.DetailField, recBuf);
+    const TFieldDesc* desc = GetFieldDescByNo(link.DetailFieldNo);
+    if (!link.Matches || !desc) return false;
+    const bool null = FData->GetNull(desc, recBuf);
     if (link.Value.IsNull != null) return false;
-    if (!null && FData->CompareFieldValue(link.Value, link.DetailField, recBuf, vcNone, true) != 0)
-      return false;
+    if (!null && FData->CompareFieldValue(link.Value, desc, recBuf, vcNone, true) != 0) return false;
   }
   return true;
 }

@@ -32,9 +32,18 @@ TFieldValue NullKey(TDataTypeCode type) {
   return key;
 }
 
+// Raises for what is no whole number: no record can have it.
+int64_t WholeKey(const Variant& value) {
+  if (value.IsStr()) return StrToInt64(value.ToString());
+  const int64_t number = value.ToInt64();
+  if (Variant(number) != value)
+    throw EConvertError(Format(u"''%s'' is not a valid integer value", value.ToString()));
+  return number;
+}
+
 template <class T>
 T Narrow(const Variant& value) {
-  const int64_t number = value.ToInt64();
+  const int64_t number = WholeKey(value);
   if (number < int64_t{std::numeric_limits<T>::min()} || number > int64_t{std::numeric_limits<T>::max()})
     throw EConvertError(Format(u"'%s' is out of range", value.ToString()));
   return static_cast<T>(number);
@@ -92,7 +101,7 @@ TFieldValue TMemDataSet::ConvertLocateValues(const Variant& value, TDataTypeCode
     case dtUInt16:
       return NumberKey(Narrow<int32_t>(value), dtInt32);
     case dtInt64:
-      return NumberKey(value.ToInt64(), type);
+      return NumberKey(WholeKey(value), type);
     case dtUInt32:
       return NumberKey(Narrow<uint32_t>(value), type);
     case dtUInt64:
@@ -383,9 +392,12 @@ bool TMemDataSet::FindRecord(bool restart, bool forward) {
   CursorPosChanged();
   // The filters govern the search even while the dataset shows all records.
   const bool install = !Filtered();
+  TMemData* const mem = MemData();
+  const int fetched = mem ? mem->FetchedRows() : 0;
   const auto finish = [&] {
     FData->EndFindRecord();
     if (install) DeactivateFilters();
+    if (mem && mem->FetchedRows() != fetched) mem->FilterUpdated();  // counts the new ones without the search
   };
   if (install) ActivateFilters();
   FData->BeginFindRecord();
@@ -401,8 +413,9 @@ bool TMemDataSet::FindRecord(bool restart, bool forward) {
     finish();
     throw;
   }
+  const bool found = !FData->GetBOF() && !FData->GetEOF();
   finish();
-  if (!FData->GetBOF() && !FData->GetEOF()) {
+  if (found) {
     Resync(true);
     SetFound(true);
     DoAfterScroll();

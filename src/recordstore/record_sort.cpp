@@ -38,8 +38,15 @@ void MergeSort(std::vector<TItemHeader*>& items, Compare compare) {
 
 void TMemData::SetIndexFieldNames(const String& value) {
   if (value == FIndexFieldNames) return;
-  FIndexFieldNames = value;
-  if (FActive || FPrepared) ParseIndexFieldNames();
+  String old = std::exchange(FIndexFieldNames, value);
+  if (!FActive && !FPrepared) return;
+  try {
+    ParseIndexFieldNames();
+  } catch (...) {  // the records keep their order
+    FIndexFieldNames = std::move(old);
+    ParseIndexFieldNames();
+    throw;
+  }
   if (FActive) SortItems();
 }
 

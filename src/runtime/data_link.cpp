@@ -13,9 +13,14 @@ void TDataSource::SetDataSet(TDataSet* dataSet) {
     if (source == this) DatabaseError(u"Circular data links are not allowed", this);
     master = source ? source->FDataSet : nullptr;
   }
-  if (FDataSet) std::erase(FDataSet->FDataSources, this);
+  if (FDataSet) {  // the links leave the old one first: those that follow must see that the records are others
+    std::erase(FDataSet->FDataSources, this);
+    FDataSet = nullptr;
+    DataEvent(deUpdateState, nullptr);
+  }
+  if (!dataSet) return;
   FDataSet = dataSet;
-  if (FDataSet) FDataSet->FDataSources.push_back(this);
+  FDataSet->FDataSources.push_back(this);
   DataEvent(deUpdateState, nullptr);
 }
 
@@ -53,6 +58,8 @@ void TDataSource::BeforeDestruction() noexcept {
 void TDataLink::SetDataSource(TDataSource* source) {
   if (source == FDataSource) return;
   if (FDataSource) std::erase(FDataSource->FLinks, this);
+  FDataSource = nullptr;
+  UpdateActive();
   FDataSource = source;
   if (FDataSource) FDataSource->FLinks.push_back(this);
   UpdateActive();

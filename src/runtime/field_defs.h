@@ -16,7 +16,8 @@ enum TFieldAttribute : uint8_t {  // flags
   faReadonly = 2,
   faRequired = 4,
   faUnNamed = 16,
-  faFixed = 32
+  faFixed = 32,
+  faUnsigned = 64  // an ftLargeint without negative numbers
 };
 
 class TFieldDefs {

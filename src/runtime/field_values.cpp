@@ -11,7 +11,8 @@ namespace tervak {
 
 namespace {
 
-void PutInteger(String& into, int64_t value) {
+template <class T>
+void PutInteger(String& into, T value) {
   char text[24];
   const auto end = std::to_chars(text, text + sizeof(text), value).ptr;
   into.assign(text, end);
@@ -142,6 +143,43 @@ template class TIntegerFieldOf<int32_t, ftInteger>;
 template class TIntegerFieldOf<int32_t, ftAutoInc>;
 template class TIntegerFieldOf<uint32_t, ftLongWord>;
 template class TIntegerFieldOf<int64_t, ftLargeint>;
+
+void TLargeintField::Bind(const TFieldDef* def) { FUnsigned = def && def->Attributes & faUnsigned; }
+
+std::optional<uint64_t> TLargeintField::ReadUnsigned() {
+  uint64_t value;
+  return GetData(&value) ? std::optional(value) : std::nullopt;
+}
+
+bool TLargeintField::ReadText(String& into) {
+  if (!FUnsigned) return TIntegerFieldOf::ReadText(into);
+  const auto value = ReadUnsigned();
+  into.clear();
+  if (value) PutInteger(into, *value);
+  return value.has_value();
+}
+
+int64_t TLargeintField::AsLargeInt() {
+  return FUnsigned ? Variant(ReadUnsigned().value_or(0)).ToInt64() : TIntegerFieldOf::AsLargeInt();
+}
+
+double TLargeintField::AsFloat() {
+  return FUnsigned ? static_cast<double>(ReadUnsigned().value_or(0)) : TIntegerFieldOf::AsFloat();
+}
+
+Variant TLargeintField::Value() {
+  if (!FUnsigned) return TIntegerFieldOf::Value();
+  const auto value = ReadUnsigned();
+  return value ? Variant(*value) : Variant::Null();
+}
+
+void TLargeintField::SetVarValue(const Variant& value) {
+  if (!FUnsigned) return TIntegerFieldOf::SetVarValue(value);
+  const uint64_t number = value.ToUInt64();
+  if (MaxValue > 0 && number > static_cast<uint64_t>(MaxValue))
+    RaiseRange(*this, number, uint64_t{0}, static_cast<uint64_t>(MaxValue));
+  SetData(&number, sizeof(number));
+}
 
 // --- Real numbers
 

@@ -253,7 +253,23 @@ using TWordField = TIntegerFieldOf<uint16_t, ftWord>;
 using TIntegerField = TIntegerFieldOf<int32_t, ftInteger>;
 using TAutoIncField = TIntegerFieldOf<int32_t, ftAutoInc>;
 using TLongWordField = TIntegerFieldOf<uint32_t, ftLongWord>;
-using TLargeintField = TIntegerFieldOf<int64_t, ftLargeint>;
+
+// Also shows columns of unsigned numbers, as their definitions say.
+class TLargeintField : public TIntegerFieldOf<int64_t, ftLargeint> {
+ public:
+  bool ReadText(String& into) override;
+  int64_t AsLargeInt() override;  // raises for an unsigned number above its range
+  double AsFloat() override;
+  Variant Value() override;
+
+ protected:
+  void SetVarValue(const Variant& value) override;
+  void Bind(const TFieldDef* def) override;
+
+ private:
+  std::optional<uint64_t> ReadUnsigned();  // nothing: a null
+  bool FUnsigned = false;
+};
 
 class TRealField : public TNumericField {  // every binary floating-point number
  public:

@@ -121,6 +121,15 @@ TEST_F(DataSetTest, FilterKeepsTheRecord) {
   EXPECT_EQ(FQuery.FieldByName(u"ID").AsInteger(), 11);
 }
 
+TEST_F(DataSetTest, FindCountsTheRecordsThatItFetches) {
+  FQuery.SetFetchRows(10);
+  FQuery.Open();
+  FQuery.SetFilter(u"ID = 33");
+  EXPECT_TRUE(FQuery.FindFirst());
+  EXPECT_EQ(FQuery.GetRecNo(), 33);
+  EXPECT_EQ(FQuery.GetRecordCount(), 40);
+}
+
 TEST_F(DataSetTest, FinalTextHasTheFilterThenTheMaster) {
   Made<TDataSource> source;
   FQuery.SetSQL(u"SELECT * FROM EMP WHERE A = 1 OR B = 2");

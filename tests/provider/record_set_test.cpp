@@ -141,6 +141,9 @@ TEST_F(RecordSetTest, ReopenKeepsFieldsOrderAndFilter) {
   FData->SetToBegin();
   EXPECT_EQ(Read(), (std::vector<int>{12, 11, 9}));
   EXPECT_EQ(FData->GetRecordCount(), 3);
+  FData->SetIndexFieldNames(u"");
+  FData->SetToBegin();
+  EXPECT_EQ(Read(), (std::vector<int>{9, 11, 12}));
 }
 
 TEST_F(RecordSetTest, PreparedStatementDescribesOnce) {

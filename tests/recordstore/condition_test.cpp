@@ -46,6 +46,7 @@ TEST_F(ConditionTest, SelectsRecords) {
       {u"Rate IN (-5, 1.5)", "John O'Brien "},
       {u"Age BETWEEN 18 AND 65", "John AxB "},
       {u"Age NOT BETWEEN 18 AND 64", "O'Brien AxB "},
+      {u"Age < 18446744073709551615 AND Age > -18446744073709551615", "John O'Brien AxB "},
       {u"Age > NULL", ""},
       {u"Age IS NULL", "A_B "},
       {u"Age IS NOT NULL AND NOT Age >= 42", "O'Brien "},

@@ -71,6 +71,7 @@ TEST(DataSet, EveryTypeKeepsItsValue) {
       {{u"C", dtInt32}, ftInteger, u"-2147483648", u"-2147483648"},
       {{u"C", dtUInt32}, ftLongWord, u"4294967295", u"4294967295"},
       {{u"C", dtInt64}, ftLargeint, u"9223372036854775807", u"9223372036854775807"},
+      {{u"C", dtUInt64}, ftLargeint, u"18446744073709551615", u"18446744073709551615"},
       {{u"C", dtSingle}, ftSingle, u"0.1", u"0.1"},
       {{u"C", dtFloat}, ftFloat, u"-1234567.25", u"-1234567.25"},
       {{u"C", dtFloat}, ftFloat, u"1E20", u"1E20"},
@@ -287,8 +288,12 @@ TEST(DataSet, CalculatedAndLookupFields) {
     data.SetFilter(u"SQUARE > 3");
     data.SetFiltered(true);
     EXPECT_EQ(data.All(u"ID"), u"3 2");
+    data.Refresh();
+    EXPECT_EQ(data.All(u"ID"), u"3 2");
     data.Close();
     EXPECT_EQ(data.Fields().Count(), 3u);
+    add(New<TMemoField>(), u"NOTE", fkCalculated);
+    EXPECT_THROW(data.Open(), EDatabaseError);
   }
 }
 
@@ -317,6 +322,7 @@ TEST(DataSet, Locates) {
       {u"N;NAME", Variant::Array{2, u"alphabet"}, 0, 4},
       {u"NAME;N", Variant::Array{u"Beta", 2}, 0, 1},
       {u"N;NAME", Variant::Array{1, u"Beta"}, 0, 0},
+      {u"N", 1.5, 0, 0},
       {u"F", 1.5, 0, 2},
       {u"F", 2, 0, 4},
       {u"DAY", Variant::Date(12), 0, 4},
@@ -424,7 +430,14 @@ TEST(DataSet, DetailsFollowTheirMaster) {
     ProcessMainQueue();
   }
   EXPECT_EQ(detail.All(u"NO"), u"20 21");
-  master.Close();
+
+  detail.SetDetailDelay(0);
+  detail.Refresh();
+  EXPECT_EQ(detail.All(u"NO"), u"20 21");
+  Made<TTestDataSet> other(std::vector<Column>{{u"ID", dtInt32}}, Rows{{1}});
+  other.Open();
+  source.SetDataSet(&other);
+  EXPECT_EQ(detail.All(u"NO"), u"10");
 }
 
 TEST(DataSet, AMasterValueOfAnotherTypeHasNoDetails) {

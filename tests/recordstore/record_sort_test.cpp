@@ -54,7 +54,12 @@ TEST_F(RecordSortTest, ByColumnsAndBack) {
       EXPECT_EQ(e.Message(), u"Invalid IndexFieldNames format!") << ToUtf8(wrong);
     }
   }
+  FStore.SetIndexFieldNames(u"ID DESC");
   EXPECT_THROW(FStore.SetIndexFieldNames(u"NOSUCH"), Exception);
+  EXPECT_EQ(FStore.IndexFieldNames(), u"ID DESC");
+  FStore.SetRecordNo(1);
+  FStore.Edit(0, 0);
+  EXPECT_EQ(Ids(), "43210");
 }
 
 TEST_F(RecordSortTest, ChangedRecordsMove) {
