@@ -66,7 +66,6 @@ class TOCICommand : public TCRCommand {
   void SetCursor(TCRCursor* cursor) override;  // null: back to its own
   // The next result of a block that returned several: implicit ones first, then REF CURSORs. Null at the end.
   TOraCursor* GetNextCursor();
-  const std::vector<Ref<TOraCursor>>& ResultSets() const { return FResultSets; }  // implicit ones
   std::vector<TOraCursor*> GetResultCursors() const;  // all of them, in this order
   bool NativeCursor() const { return FCursorRef == FCursor; }
   bool RowsReturn() const {

@@ -127,17 +127,17 @@ class TOCIRecordSet : public TCRRecordSet {
     enum TAction : uint8_t {
       Text,  // the next two lie in the record already, but for their NUL
       WideText,
-      Plain,
+      Plain,     // there is nothing left to do
       HeapText,  // from here on values come by way of the fetch buffer
       HeapWideText,
       HeapBytes,
-      Int64,
+      Int64,  // from here on NUMBER values
       UInt64,
       Bcd,
       FmtBcd,
       Number,
       RoundedNumber,  // to a double
-      SQLTime,
+      SQLTime,        // from here on values that objects take
       TimeText,
       MemoText,  // text that is shown as a memo, behind its length
       XmlText,   // likewise, of an XMLTYPE value
@@ -146,15 +146,19 @@ class TOCIRecordSet : public TCRRecordSet {
     };
     TOCIFieldDesc* Field;
     TAction Action;
-    int Indicator;   // offset in the record
-    int Slot = -1;   // offset in a row of the fetch buffer
-    int Times = -1;  // first of a block's objects in FTimes, or in FXmls
+    int Indicator;     // offset in the record
+    int Slot = -1;     // offset in a row of the fetch buffer
+    int Objects = -1;  // the first of a block's in FTimes or FXmls
   };
+
+  static TFetchColumn::TAction ChooseAction(const TOCIFieldDesc& field);
+  static int SlotSize(TFetchColumn::TAction action, const TOCIFieldDesc& field);
 
   struct TColumnInfo;
   uint32_t CountColumns(OCIHandle stmt);
   TColumnInfo DescribeColumn(OCIHandle stmt, uint32_t position);
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
+  void SetLength(TOCIFieldDesc& field, const TColumnInfo& column, TDataTypeCode type, TDataTypeCode subType);
   void SetAttributeFieldType(TOCIFieldDesc& field);
   int GetNlsFormatLength(int nlsParam);
 
@@ -172,6 +176,10 @@ class TOCIRecordSet : public TCRRecordSet {
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);
+  struct TFetchedRows;
+  void ConvertTexts(const TFetchedRows& rows);
+  void ConvertNumbers(const TFetchedRows& rows);
+  void ConvertObjects(const TFetchedRows& rows);
   const TOCIDateTime& FetchedTime(const TFetchColumn& column, int row);
   void ReadFetchedLobs(const TFetchColumn& column, TBlockHeader* block, int rows);
   static int32_t PieceCallback(void* context, OCIHandle define, uint32_t iteration, void** buffer,

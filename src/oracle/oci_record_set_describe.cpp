@@ -152,34 +152,10 @@ uint16_t Limit(int64_t value, int most = 65535) {
 
 }  // namespace
 
-void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column) {
-  TOCICommand& command = Command();
-  Ref<TOraType> objectType;
-  if (column.Type == otNamedObject) objectType = ObjectTypes().FindType(command.SvcCtx(), column.TypeName);
-  field.SetObjectType(objectType.Get());
-  const TOraTypeInfo* const info = FindOraTypeByCode(
-      column.Type, objectType ? objectType->DataType : TDataTypeCode{dtUnknown}, column.National);
-  field.DBType = info ? info->DBType : 0;
-  field.DBLength = column.Length;
-  field.DBScale = column.Scale;
-  field.National = column.National;
-  if (!info)
-    throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
-                                column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
-
-  TDataTypeCode subType = info->SubType;
-  if (field.DBType == odNumber && column.Length == kUnlimited && column.Scale == kUnlimited)
-    subType = dtNumberFloating;
-  const TFetchConverter* const converter =
-      GetMapRuleConverter(column.Name, field.DBType, column.Length, column.Scale);
-  TDataTypeCode type = converter ? converter->FetchType
-                       : objectType
-                           ? objectType->DataType
-                           : command.GetDataType(field.DBType, column.Length, column.Scale, FLongStrings);
-  if (type == dtXML && !converter) type = command.Connection().Options().UseUnicode ? dtWideMemo : dtMemo;
-  subType = SubTypeFor(subType, type);
+// Of its values in records, and as it is shown.
+void TOCIRecordSet::SetLength(TOCIFieldDesc& field, const TColumnInfo& column, TDataTypeCode type,
+                              TDataTypeCode subType) {
   const bool isText = IsTextType(type);
-
   int64_t length = column.Length;
   int scale = column.Scale;
   int most = 65535;
@@ -188,7 +164,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     case dtFixedChar:
     case dtFixedNChar:
     case dtNString:
-      length *= std::max(command.Connection().GetCharLength(), 1);
+      length *= std::max(Command().Connection().GetCharLength(), 1);
       most = 65532;
       break;
     case dtWideString:
@@ -235,7 +211,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
     case dtTimeStamp:
     case dtTimeStampLTZ:
     case dtTimeStampTZ:
-      field.TimeAsText = type == dtWideString && command.Options().TimeStampAsString;
+      field.TimeAsText = type == dtWideString && Command().Options().TimeStampAsString;
       if (field.TimeAsText) {
         field.CharLength = Limit(TimeTextLength(subType, scale));
         length = field.CharLength + 1;  // the sign of years before the first
@@ -264,6 +240,35 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
 
   field.Length = Limit(length, most);
   field.Scale = Limit(scale);
+}
+
+void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column) {
+  TOCICommand& command = Command();
+  Ref<TOraType> objectType;
+  if (column.Type == otNamedObject) objectType = ObjectTypes().FindType(command.SvcCtx(), column.TypeName);
+  field.SetObjectType(objectType.Get());
+  const TOraTypeInfo* const info = FindOraTypeByCode(
+      column.Type, objectType ? objectType->DataType : TDataTypeCode{dtUnknown}, column.National);
+  field.DBType = info ? info->DBType : 0;
+  field.DBLength = column.Length;
+  field.DBScale = column.Scale;
+  field.National = column.National;
+  if (!info)
+    throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
+                                column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
+
+  TDataTypeCode subType = info->SubType;
+  if (field.DBType == odNumber && column.Length == kUnlimited && column.Scale == kUnlimited)
+    subType = dtNumberFloating;
+  const TFetchConverter* const converter =
+      GetMapRuleConverter(column.Name, field.DBType, column.Length, column.Scale);
+  TDataTypeCode type = converter ? converter->FetchType
+                       : objectType
+                           ? objectType->DataType
+                           : command.GetDataType(field.DBType, column.Length, column.Scale, FLongStrings);
+  if (type == dtXML && !converter) type = command.Connection().Options().UseUnicode ? dtWideMemo : dtMemo;
+  subType = SubTypeFor(subType, type);
+  SetLength(field, column, type, subType);
   // Short texts lie in the record, which is larger where only one block of records is kept.
   const int shortText = FUniDirectional ? 256 : 32;
   if (!FFlatBuffers && field.Length >= shortText && !field.TimeAsText) {

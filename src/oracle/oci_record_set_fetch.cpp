@@ -37,92 +37,100 @@ void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String&
 
 // --- Where values go
 
+TOCIRecordSet::TFetchColumn::TAction TOCIRecordSet::ChooseAction(const TOCIFieldDesc& field) {
+  using A = TFetchColumn;
+  if (field.FetchType() == dtNumber) return field.DataType() == dtNumber ? A::Number : A::RoundedNumber;
+  switch (field.DataType()) {
+    case dtString:
+      return A::Text;
+    case dtWideString:
+      return field.TimeAsText ? A::TimeText : A::WideText;
+    case dtExtString:
+      return A::HeapText;
+    case dtExtWideString:
+      return A::HeapWideText;
+    case dtExtVarBytes:
+      return A::HeapBytes;
+    case dtInt64:
+      return A::Int64;
+    case dtUInt64:
+      return A::UInt64;
+    case dtBCD:
+      return A::Bcd;
+    case dtFMTBCD:
+      return A::FmtBcd;
+    case dtSQLTimeStamp:
+    case dtSQLTimeStampOffset:
+      return A::SQLTime;
+    case dtBlob:
+    case dtMemo:
+    case dtWideMemo:
+      if (field.SubDataType() == dtXML) return A::XmlText;
+      return IsCharSubType(field.SubDataType()) ? A::MemoText : A::Pieces;
+    default:
+      return field.IsSharedObject() ? A::Handle : A::Plain;
+  }
+}
+
+// Bytes in a row of the fetch buffer; 0: the value lies in the record at once.
+int TOCIRecordSet::SlotSize(TFetchColumn::TAction action, const TOCIFieldDesc& field) {
+  const int length = field.Length;
+  switch (action) {
+    case TFetchColumn::Text:
+    case TFetchColumn::WideText:
+    case TFetchColumn::Plain:
+    case TFetchColumn::Pieces:
+      return 0;
+    case TFetchColumn::HeapText:
+      return length + 1;
+    case TFetchColumn::HeapWideText:
+      return 2 * length + 2;
+    case TFetchColumn::HeapBytes:
+      return length;
+    case TFetchColumn::MemoText:
+      return 2 + (field.DataType() == dtWideMemo ? 2 * length + 2 : length + 1);
+    case TFetchColumn::Int64:
+    case TFetchColumn::UInt64:
+    case TFetchColumn::Bcd:
+    case TFetchColumn::FmtBcd:
+    case TFetchColumn::Number:
+    case TFetchColumn::RoundedNumber:
+      return sizeof(TOCINumberValue);
+    case TFetchColumn::SQLTime:
+    case TFetchColumn::TimeText:
+    case TFetchColumn::XmlText:
+    case TFetchColumn::Handle:
+      return sizeof(OCIHandle);
+  }
+  return 0;
+}
+
 void TOCIRecordSet::AllocFetchBuffer() {
   FFetchColumns.clear();
   FTimes.clear();
   FXmls.clear();
   FFetchBufferRowSize = 0;
+  const Ref<TOCISvcCtx>& svcCtx = Command().Connection().SvcCtx();
   for (TFieldDesc* desc : *FFields) {
     if (desc->FieldDescKind != fdkData || desc->HasParent() || desc->ActualFieldNo < 0) continue;
     auto& field = static_cast<TOCIFieldDesc&>(*desc);
-    TFetchColumn column{&field, TFetchColumn::Plain, IndicatorOffset(&field), -1, -1};
-    int slot = 0;
-    const auto bySlot = [&](TFetchColumn::TAction action, int size) {
-      column.Action = action;
-      slot = size;
-    };
-    const TDataTypeCode type = field.DataType(), subType = field.SubDataType();
-    const int length = field.Length;
-    switch (type) {
-      case dtString:
-        column.Action = TFetchColumn::Text;
-        break;
-      case dtWideString:
-        if (field.TimeAsText)
-          bySlot(TFetchColumn::TimeText, sizeof(OCIHandle));
-        else
-          column.Action = TFetchColumn::WideText;
-        break;
-      case dtExtString:
-        bySlot(TFetchColumn::HeapText, length + 1);
-        break;
-      case dtExtWideString:
-        bySlot(TFetchColumn::HeapWideText, 2 * length + 2);
-        break;
-      case dtExtVarBytes:
-        bySlot(TFetchColumn::HeapBytes, length);
-        break;
-      case dtInt64:
-        bySlot(TFetchColumn::Int64, sizeof(TOCINumberValue));
-        break;
-      case dtUInt64:
-        bySlot(TFetchColumn::UInt64, sizeof(TOCINumberValue));
-        break;
-      case dtBCD:
-        bySlot(TFetchColumn::Bcd, sizeof(TOCINumberValue));
-        break;
-      case dtFMTBCD:
-        bySlot(TFetchColumn::FmtBcd, sizeof(TOCINumberValue));
-        break;
-      case dtNumber:
-        bySlot(TFetchColumn::Number, sizeof(TOCINumberValue));
-        break;
-      case dtFloat:
-        if (field.FetchType() == dtNumber) bySlot(TFetchColumn::RoundedNumber, sizeof(TOCINumberValue));
-        break;
-      case dtSQLTimeStamp:
-      case dtSQLTimeStampOffset:
-        bySlot(TFetchColumn::SQLTime, sizeof(OCIHandle));
-        break;
-      case dtBlob:
-      case dtMemo:
-      case dtWideMemo:
-        if (subType == dtXML) {
-          bySlot(TFetchColumn::XmlText, sizeof(OCIHandle));
-          column.Times = static_cast<int>(FXmls.size());
-          for (int i = 0; i < FFetchRows; ++i)
-            FXmls.push_back(NewShared<TOraXML>(Command().Connection().SvcCtx(),
-                                               static_cast<TOraType*>(field.ObjectType())));
-        } else if (IsCharSubType(subType))
-          bySlot(TFetchColumn::MemoText, 2 + (type == dtWideMemo ? 2 * length + 2 : length + 1));
-        else
-          column.Action = TFetchColumn::Pieces;
-        break;
-      default:
-        if (field.IsSharedObject()) bySlot(TFetchColumn::Handle, sizeof(OCIHandle));
-    }
-    if (slot) {
+    TFetchColumn column{&field, ChooseAction(field), IndicatorOffset(&field)};
+    if (const int slot = SlotSize(column.Action, field)) {
       column.Slot = FFetchBufferRowSize;
       FFetchBufferRowSize += slot + (slot & 1);
     }
     if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
-      column.Times = static_cast<int>(FTimes.size());
+      column.Objects = static_cast<int>(FTimes.size());
       for (int i = 0; i < FFetchRows; ++i) {
-        FTimes.push_back(NewShared<TOraTimeStamp>(subType));
-        FTimes.back()->SetOCISvcCtx(Command().Connection().SvcCtx());
+        FTimes.push_back(NewShared<TOraTimeStamp>(field.SubDataType()));
+        FTimes.back()->SetOCISvcCtx(svcCtx);
       }
+    } else if (column.Action == TFetchColumn::XmlText) {
+      column.Objects = static_cast<int>(FXmls.size());
+      for (int i = 0; i < FFetchRows; ++i)
+        FXmls.push_back(NewShared<TOraXML>(svcCtx, static_cast<TOraType*>(field.ObjectType())));
     }
-    FFetchColumns.push_back(std::move(column));
+    FFetchColumns.push_back(column);
   }
   // Without slots there is one byte, which tells that this has been done.
   FFetchBuffer.resize(std::max<size_t>(static_cast<size_t>(FFetchBufferRowSize) * FFetchRows, 1));
@@ -157,12 +165,12 @@ void TOCIRecordSet::CreateObjects(TBlockHeader* block) {
     };
     for (int row = 0; row < block->ItemCount; ++row) {
       if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
-        put(row, *FTimes[static_cast<size_t>(column.Times + row)]->OCIHandlePtr());
+        put(row, *FTimes[static_cast<size_t>(column.Objects + row)]->OCIHandlePtr());
         continue;
       }
       if (column.Action < TFetchColumn::MemoText) break;
       if (column.Action == TFetchColumn::XmlText)
-        put(row, *FXmls[static_cast<size_t>(column.Times + row)]->OCIHandlePtr());
+        put(row, *FXmls[static_cast<size_t>(column.Objects + row)]->OCIHandlePtr());
       uint8_t* const record = FBlockManager.Item(block, row)->Record();
       if (GetFieldObject(column.Field, record)) continue;  // the last block had no use for it
       CreateComplexField(record, column.Field);
@@ -258,122 +266,141 @@ void TOCIRecordSet::MoveRecords(TBlockHeader* block, int rows) {
 
 // --- What comes after it
 
+// A column of the rows that came.
+struct TOCIRecordSet::TFetchedRows {
+  const TFetchColumn& Column;
+  const TOCIFieldDesc& Field;
+  uint8_t *First, *Slots;
+  ptrdiff_t Stride;
+  int SlotStride, Count;
+
+  template <class F>  // each(record, slot, row)
+  void ForRows(F each) const {
+    uint8_t *record = First, *slot = Slots;
+    for (int row = 0; row < Count; ++row, record += Stride, slot += SlotStride) each(record, slot, row);
+  }
+  template <class F>  // each(the record's value, slot, row), without the nulls
+  void ForValues(F each) const {
+    ForRows([&](uint8_t* record, uint8_t* slot, int row) {
+      if (Marshal::ReadInt16(record, Column.Indicator) == 0) each(record + Field.DataOffset, slot, row);
+    });
+  }
+  template <class F>  // each(the record's value, the bytes of a NUMBER)
+  void ForNumbers(F each) const {
+    ForValues(
+        [&](uint8_t* value, uint8_t* slot, int) { each(value, std::span<const uint8_t>(slot + 1, *slot)); });
+  }
+};
+
 void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows) {
   if (column.Action == TFetchColumn::Plain) return;
-  const TFieldDesc& field = *column.Field;
-  const ptrdiff_t stride = FBlockManager.ItemSize();
-  uint8_t* const first = FBlockManager.Item(block, 0)->Record();
-  uint8_t* const slots = FFetchBuffer.data() + std::max(column.Slot, 0);
-  // each(record's value, its length or indicator, slot, row)
-  const auto forRows = [&](auto each) {
-    uint8_t *record = first, *slot = slots;
-    for (int row = 0; row < rows; ++row, record += stride, slot += FFetchBufferRowSize)
-      each(record, slot, row);
-  };
-  const auto forValues = [&](auto each) {  // without the nulls
-    forRows([&](uint8_t* record, uint8_t* slot, int row) {
-      if (Marshal::ReadInt16(record, column.Indicator) == 0) each(record + field.DataOffset, slot, row);
-    });
-  };
-  const auto numberAt = [](const uint8_t* slot) {
-    return std::span<const uint8_t>(slot + 1, std::min<size_t>(*slot, sizeof(TOCINumberValue) - 1));
-  };
+  const TFetchedRows fetched{.Column = column,
+                             .Field = *column.Field,
+                             .First = FBlockManager.Item(block, 0)->Record(),
+                             .Slots = FFetchBuffer.data() + std::max(column.Slot, 0),
+                             .Stride = FBlockManager.ItemSize(),
+                             .SlotStride = FFetchBufferRowSize,
+                             .Count = rows};
   if (const int exact = column.Field->ExactOffset; exact >= 0)
-    forRows([&](uint8_t* record, uint8_t*, int) { Marshal::Write<uint32_t>(record, exact, 0); });
+    fetched.ForRows([&](uint8_t* record, uint8_t*, int) { Marshal::Write<uint32_t>(record, exact, 0); });
+  if (column.Action <= TFetchColumn::HeapBytes)
+    ConvertTexts(fetched);
+  else if (column.Action <= TFetchColumn::RoundedNumber)
+    ConvertNumbers(fetched);
+  else
+    ConvertObjects(fetched);
+}
+
+void TOCIRecordSet::ConvertTexts(const TFetchedRows& rows) {
+  const TOCIFieldDesc& field = rows.Field;
   const int lengthPlace = field.Offset - field.DataOffset;
   const bool trim = field.Fixed && FTrimFixedChar;
-
-  switch (column.Action) {
-    case TFetchColumn::Plain:
-      break;
+  switch (rows.Column.Action) {
     case TFetchColumn::Text:
-      forRows([&](uint8_t* record, uint8_t*, int) {
+      return rows.ForRows([&](uint8_t* record, uint8_t*, int) {
         record[field.DataOffset + Marshal::Read<uint16_t>(record, field.Offset)] = 0;
       });
-      break;
     case TFetchColumn::WideText:
-      forRows([&](uint8_t* record, uint8_t*, int) {
+      return rows.ForRows([&](uint8_t* record, uint8_t*, int) {
         Marshal::WriteInt16(record, field.DataOffset + 2 * Marshal::Read<uint16_t>(record, field.Offset), 0);
       });
-      break;
-    case TFetchColumn::HeapText:
-    case TFetchColumn::HeapWideText:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
-        int length = Marshal::Read<uint16_t>(value, lengthPlace);
-        const auto* text = reinterpret_cast<const char*>(slot);
-        uint8_t* made;
-        if (column.Action == TFetchColumn::HeapText)
-          made = trim ? StringHeap.AllocTrimmedStr(text, length) : StringHeap.AllocStr(text, length);
-        else
-          made = trim ? StringHeap.AllocTrimmedWideStr(text, length) : StringHeap.AllocWideStr(text, length);
-        Marshal::WritePtr(value, 0, made);
-        if (trim) Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
-      });
-      break;
     case TFetchColumn::HeapBytes:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
+      return rows.ForValues([&](uint8_t* value, uint8_t* slot, int) {
         const int length = Marshal::Read<uint16_t>(value, lengthPlace);
         uint8_t* const made = StringHeap.NewBuf(length);
         CopyBuffer(slot, made, length);
         Marshal::WritePtr(value, 0, made);
       });
-      break;
+    default:
+      return rows.ForValues([&, isWide = rows.Column.Action == TFetchColumn::HeapWideText](
+                                uint8_t* value, uint8_t* slot, int) {
+        int length = Marshal::Read<uint16_t>(value, lengthPlace);
+        const auto* text = reinterpret_cast<const char*>(slot);
+        uint8_t* made;
+        if (isWide)
+          made = trim ? StringHeap.AllocTrimmedWideStr(text, length) : StringHeap.AllocWideStr(text, length);
+        else
+          made = trim ? StringHeap.AllocTrimmedStr(text, length) : StringHeap.AllocStr(text, length);
+        Marshal::WritePtr(value, 0, made);
+        if (trim) Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
+      });
+  }
+}
+
+void TOCIRecordSet::ConvertNumbers(const TFetchedRows& rows) {
+  using TBytes = std::span<const uint8_t>;
+  const TOCIFieldDesc& field = rows.Field;
+  switch (rows.Column.Action) {
     case TFetchColumn::Int64:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
-        Marshal::WriteInt64(value, 0, TOCINumber::ToInt(numberAt(slot)));
-      });
-      break;
+      return rows.ForNumbers(
+          [](uint8_t* value, TBytes number) { Marshal::WriteInt64(value, 0, TOCINumber::ToInt(number)); });
     case TFetchColumn::UInt64:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
-        Marshal::Write<uint64_t>(value, 0, Variant(OraNumberToStr(numberAt(slot))).ToUInt64());
+      return rows.ForNumbers([](uint8_t* value, TBytes number) {
+        Marshal::Write<uint64_t>(value, 0, Variant(OraNumberToStr(number)).ToUInt64());
       });
-      break;
     case TFetchColumn::Bcd:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
-        Marshal::WriteInt64(value, 0, StrToCurr(OraNumberToStr(numberAt(slot))).Scaled);
+      return rows.ForNumbers([](uint8_t* value, TBytes number) {
+        Marshal::WriteInt64(value, 0, StrToCurr(OraNumberToStr(number)).Scaled);
       });
-      break;
     case TFetchColumn::FmtBcd:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
-        Marshal::Write<TBcd>(value, 0, TOCINumber::ToBCD(numberAt(slot)));
-      });
-      break;
+      return rows.ForNumbers(
+          [](uint8_t* value, TBytes number) { Marshal::Write<TBcd>(value, 0, TOCINumber::ToBCD(number)); });
     case TFetchColumn::Number:
-      forRows([&](uint8_t* record, uint8_t* slot, int) {
-        const bool isNull = Marshal::ReadInt16(record, column.Indicator) != 0;
-        Marshal::WritePtr(
-            record, field.DataOffset,
-            static_cast<TSharedObject*>(
-                NewShared<TOraNumber>(isNull ? TOCINumberValue() : Marshal::Read<TOCINumberValue>(slot))
-                    .Detach()));
+      return rows.ForRows([&](uint8_t* record, uint8_t* slot, int) {
+        const bool isNull = Marshal::ReadInt16(record, rows.Column.Indicator) != 0;
+        Ref<TSharedObject> number =
+            NewShared<TOraNumber>(isNull ? TOCINumberValue() : Marshal::Read<TOCINumberValue>(slot));
+        Marshal::WritePtr(record, field.DataOffset, number.Detach());
       });
-      break;
-    case TFetchColumn::RoundedNumber:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
-        Marshal::Write<double>(value, 0, TOCINumber::ToReal(numberAt(slot)));
-        KeepExactValue(*column.Field, value - field.DataOffset, Marshal::Read<TOCINumberValue>(slot));
+    default:
+      return rows.ForValues([&](uint8_t* value, uint8_t* slot, int) {
+        const auto number = Marshal::Read<TOCINumberValue>(slot);
+        Marshal::Write<double>(value, 0, TOCINumber::ToReal(number.Bytes()));
+        KeepExactValue(field, value - field.DataOffset, number);
       });
-      break;
+  }
+}
+
+void TOCIRecordSet::ConvertObjects(const TFetchedRows& rows) {
+  const TOCIFieldDesc& field = rows.Field;
+  const TFetchColumn& column = rows.Column;
+  switch (column.Action) {
     case TFetchColumn::SQLTime:
-      forValues([&](uint8_t* value, uint8_t*, int row) {
+      return rows.ForValues([&](uint8_t* value, uint8_t*, int row) {
         const TOCIDateTime& time = FetchedTime(column, row);
         if (field.DataType() == dtSQLTimeStampOffset)
           Marshal::Write<TSQLTimeStampOffset>(
-              value, 0, FTimes[static_cast<size_t>(column.Times + row)]->GetAsSQLTimeStampOffset());
+              value, 0, FTimes[static_cast<size_t>(column.Objects + row)]->GetAsSQLTimeStampOffset());
         else
           Marshal::Write<TSQLTimeStamp>(value, 0, ToSQLTimeStamp(time));
-        if (column.Field->ExactOffset >= 0) KeepExactValue(*column.Field, value - field.DataOffset, time);
+        if (field.ExactOffset >= 0) KeepExactValue(field, value - field.DataOffset, time);
       });
-      break;
-    case TFetchColumn::TimeText: {
-      String text;
-      forValues([&](uint8_t* value, uint8_t*, int row) {
-        WriteTimeText(*column.Field, FetchedTime(column, row), text, value);
+    case TFetchColumn::TimeText:
+      return rows.ForValues([&, text = String()](uint8_t* value, uint8_t*, int row) mutable {
+        WriteTimeText(field, FetchedTime(column, row), text, value);
       });
-      break;
-    }
     case TFetchColumn::MemoText:
-      forValues([&](uint8_t* value, uint8_t* slot, int) {
+      return rows.ForValues([&](uint8_t* value, uint8_t* slot, int) {
         auto& blob = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value));
         const auto length = static_cast<uint32_t>(Marshal::Read<uint16_t>(slot) * (blob.IsUnicode() ? 2 : 1));
         blob.Data()->IsNull = false;
@@ -383,36 +410,33 @@ void TOCIRecordSet::ConvertColumn(const TFetchColumn& column, TBlockHeader* bloc
         piece->Used = length;
         blob.AppendPiece(piece);
       });
-      break;
     case TFetchColumn::XmlText:
-      forValues([&](uint8_t* value, uint8_t*, int row) {
-        TOraXML& xml = *FXmls[static_cast<size_t>(column.Times + row)];
+      return rows.ForValues([&](uint8_t* value, uint8_t*, int row) {
+        TOraXML& xml = *FXmls[static_cast<size_t>(column.Objects + row)];
         xml.AfterFetch();
         static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value)).SetAsWideString(xml.GetAsString());
       });
-      break;
-    case TFetchColumn::Handle:
-      if (field.IsBlob()) break;  // see ReadFetchedLobs
-      forRows([&, toValue = OraValueForm(field.DataType()).Value](uint8_t* record, uint8_t*, int) {
-        TOraValue& value = toValue(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset));
-        if (Marshal::ReadInt16(record, column.Indicator) == 0)
-          value.AfterFetch();
-        else
-          value.AfterFetchOfNull();
-      });
-      break;
     case TFetchColumn::Pieces:
-      forRows([&](uint8_t* record, uint8_t*, int) {
+      return rows.ForRows([&](uint8_t* record, uint8_t*, int) {
         auto& blob = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset));
         blob.ShrinkPieces();
         blob.Data()->IsNull = Marshal::ReadInt16(record, column.Indicator) != 0;
       });
-      break;
+    default:
+      if (field.IsBlob()) return;  // see ReadFetchedLobs
+      return rows.ForRows(
+          [&, toValue = OraValueForm(field.DataType()).Value](uint8_t* record, uint8_t*, int) {
+            TOraValue& value = toValue(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset));
+            if (Marshal::ReadInt16(record, column.Indicator) == 0)
+              value.AfterFetch();
+            else
+              value.AfterFetchOfNull();
+          });
   }
 }
 
 const TOCIDateTime& TOCIRecordSet::FetchedTime(const TFetchColumn& column, int row) {
-  TOraTimeStamp& time = *FTimes[static_cast<size_t>(column.Times + row)];
+  TOraTimeStamp& time = *FTimes[static_cast<size_t>(column.Objects + row)];
   time.TOraTimeStamp::AfterFetch();
   return time.Value();
 }

@@ -15,23 +15,6 @@ namespace {
 bool IsValueObject(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtNumber; }
 bool KnowsNull(TDataTypeCode type) { return IsValueObject(type) || IsObjectType(type); }
 
-// The store's own type with the same values.
-TDataTypeCode PlainType(TDataTypeCode type) {
-  switch (type) {
-    case dtOraBlob:
-    case dtBFile:
-    case dtCFile:
-      return dtBlob;
-    case dtOraClob:
-      return dtMemo;
-    case dtWideOraClob:
-    case dtNClob:
-      return dtWideMemo;
-    default:
-      return type;
-  }
-}
-
 template <class T>
 T& ObjectAt(const uint8_t* data) {
   return static_cast<T&>(*Marshal::ReadPtr<TSharedObject>(data));

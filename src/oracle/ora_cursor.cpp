@@ -58,7 +58,8 @@ TOCIResult TOraCursor::Prepare(const String& sql, bool dropCached) {
 void TOraCursor::ReleaseHandle() noexcept {
   const OCIHandle stmt = std::exchange(FhOCIStmt, nullptr);
   const TOwnership ownership = std::exchange(FOwnership, owNone);
-  if (ownership == owNone) return;
+  // Without its session a client library cannot take it back.
+  if (ownership == owNone || (!FSvcCtx->hOCISvcCtx() && !FSvcCtx->Home().IsDirect())) return;
   Quietly([&] {
     TLock lock(FSvcCtx->CallLock());  // the server hears of it with the session's next call
     const TOCI8API& api = FSvcCtx->OCI8();

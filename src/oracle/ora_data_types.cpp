@@ -64,6 +64,22 @@ const TOraTypeInfo* FindOraTypeByCode(uint16_t code, TDataTypeCode objectDataTyp
   return found;
 }
 
+TDataTypeCode PlainType(TDataTypeCode type) {
+  switch (type) {
+    case dtOraBlob:
+    case dtBFile:
+    case dtCFile:
+      return dtBlob;
+    case dtOraClob:
+      return dtMemo;
+    case dtWideOraClob:
+    case dtNClob:
+      return dtWideMemo;
+    default:
+      return type;
+  }
+}
+
 const TOraConverterManager& TOraConverterManager::Get() {
   static const TOraConverterManager& manager = *new TOraConverterManager;  // used until the process ends
   return manager;

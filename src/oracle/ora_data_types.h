@@ -87,6 +87,7 @@ inline bool IsOraInterval(TDataTypeCode type) { return type == dtIntervalYM || t
 inline bool IsOraLob(TDataTypeCode type) {  // files are none
   return (type >= dtOraBlob && type <= dtWideOraClob) || type == dtNClob;
 }
+TDataTypeCode PlainType(TDataTypeCode type);  // the record store's own with the same values
 inline bool IsObjectType(TDataTypeCode type) {
   return (type >= dtObject && type <= dtTable) || type == dtXML || type == dtAnyData;
 }

@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "oracle/oci_descriptor.h"
+#include "oracle/ora_error.h"
 #include "oracle/ora_value.h"
 #include "recordstore/compressed_blob.h"
 
@@ -23,7 +24,6 @@ class TOraLob : public TCompressedBlob, public TOraValue {
 
   TOCISvcCtx* OCISvcCtx() const { return FSvcCtx.Get(); }
   void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
-  TLobType LobType() const { return FLobType; }
   OCIHandle* OCIHandlePtr() override;
   bool GetIsNull() override { return !FNeedRead && IsNull(); }  // what nobody has read yet is a value
   void SetNull() override { Clear(); }
@@ -73,7 +73,10 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   virtual bool ReadsAtPlace() const;       // reads go to the server
   TOCISvcCtx& CheckSvcCtx() const;         // "OCISvcCtx is not defined"
   template <class F>
-  void Call(F&& call) const;
+  void Call(F&& call) const {
+    TOCISvcCtx& svcCtx = CheckSvcCtx();
+    CallServer(svcCtx, [&] { return call(svcCtx.OCI8(), svcCtx.hOCISvcCtx(), svcCtx.hOCIError()); }).Check();
+  }
 
   Ref<TOCIEnvironment> HomeEnvironment() const;  // of the session; without one, Direct mode's
 

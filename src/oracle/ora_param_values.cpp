@@ -363,19 +363,9 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
 }
 
 TDataTypeCode TOraParamDesc::EncryptedType() const {
-  if (IsWideText()) return dtWideString;
-  if (IsText()) return dtString;
-  switch (FDataType) {
-    case dtOraBlob:
-      return dtBlob;
-    case dtOraClob:
-      return dtMemo;
-    case dtWideOraClob:
-    case dtNClob:
-      return dtWideMemo;
-    default:
-      return FDataType;
-  }
+  return IsWideText() ? TDataTypeCode{dtWideString}
+         : IsText()   ? TDataTypeCode{dtString}
+                      : PlainType(FDataType);
 }
 
 }  // namespace tervak
