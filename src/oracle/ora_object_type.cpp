@@ -56,9 +56,9 @@ void TOraType::Describe(TOCISvcCtx& svcCtx) {
     DataType = FDescriptor->CollectionCode == OCI_TYPECODE_VARRAY ? dtArray : dtTable;
     Size = static_cast<int>(FDescriptor->Element().MaxElements);
   } else {
-    DataType = FDescriptor->IsXml()                                               ? TDataTypeCode{dtXML}
-               : FDescriptor->Schema == u"SYS" && FDescriptor->Name == u"ANYDATA" ? TDataTypeCode{dtAnyData}
-                                                                                  : TDataTypeCode{dtObject};
+    DataType = FDescriptor->IsXml()       ? TDataTypeCode{dtXML}
+               : FDescriptor->IsAnyData() ? TDataTypeCode{dtAnyData}
+                                          : TDataTypeCode{dtObject};
   }
   for (const auto& described : FDescriptor->Attributes) {
     Own<TAttribute> attribute = New<TAttribute>();

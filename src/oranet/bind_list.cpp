@@ -1,10 +1,10 @@
 #include "oranet/bind_list.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "oranet/object_image.h"
+#include "oranet/ordered_float.h"
 #include "oratypes/number.h"
 #include "runtime/text.h"
 
@@ -77,16 +77,6 @@ uint16_t WireType(uint16_t type) {
       return otObject;
   }
   throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: bind type %d", int{type}));
-}
-
-// Big endian, changed so that they order as bytes.
-template <class Bits, class Float>
-void AppendFloat(Float value, Bytes& into) {
-  Bits bits = std::bit_cast<Bits>(value);
-  constexpr Bits sign = Bits{1} << (8 * sizeof bits - 1);
-  bits = bits & sign ? ~bits : bits ^ sign;
-  for (int shift = 8 * sizeof bits - 8; shift >= 0; shift -= 8)
-    into.push_back(static_cast<uint8_t>(bits >> shift));
 }
 
 void Append(Bytes& into, TView bytes) { into.insert(into.end(), bytes.begin(), bytes.end()); }
@@ -162,9 +152,9 @@ void AppendValue(const TBind& bind, uint8_t form, uint32_t row, Bytes& into, Byt
       return Append(into,
                     TOCINumber::FromReal(bind.Size >= 8 ? Get<double>(value) : Get<float>(value)).Bytes());
     case otNativeFloat:
-      return AppendFloat<uint32_t>(Get<float>(value), into);
+      return AppendOrderedBytes(Get<float>(value), into);
     case otNativeDouble:
-      return AppendFloat<uint64_t>(Get<double>(value), into);
+      return AppendOrderedBytes(Get<double>(value), into);
     case otVarNum:
       return Append(into, {value + 1, std::min<size_t>(*value, 21)});
     case otDate:

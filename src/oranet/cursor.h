@@ -18,7 +18,6 @@ struct TColumn {
   uint16_t Charset = 0;   // of the server
   uint8_t Form = 0;       // 1 database, 2 national character set
   bool Nullable = true;
-  bool SizeInChars = false;  // declared with CHAR
   String Name, TypeSchema, TypeName;
   Bytes ObjectId;
 
@@ -50,7 +49,6 @@ struct TCursor {
   uint64_t RowsProcessed = 0;    // of the last DML; of a query, the rows the server has sent
   int ErrorPosition = 0;         // 0-based, in characters of the SQL text; only after an error
   AnsiString Rowid;              // of the last row changed, 18 characters; empty when there is none
-  uint8_t StatementKind = 0;     // as the server reports it
   std::vector<TBatchError> BatchErrors;
   std::vector<TCursor> ImplicitResults;  // opened, with their columns
   std::unique_ptr<TRowSet> Rows;

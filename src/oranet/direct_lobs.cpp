@@ -68,9 +68,9 @@ void InstallLobCalls(TOCI8API& api) {
     });
   };
   api.OCILobCreateTemporary = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint16_t, uint8_t form,
-                                 uint8_t lobType, int32_t cache, uint16_t duration) {
+                                 uint8_t lobType, int32_t, uint16_t duration) {
     return On<TNetSession, TNetLobLocator>(svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) {
-      return lob.CreateTemporary(&session, ErrorOf(error), form, lobType, cache, duration);
+      return lob.CreateTemporary(&session, ErrorOf(error), form, lobType, duration);
     });
   };
   api.OCILobFreeTemporary = OnLob<&TNetLobLocator::FreeTemporary>;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "common/memory.h"
+#include "oranet/rowid_text.h"
 #include "runtime/scoped_value.h"
 #include "runtime/text.h"
 
@@ -134,7 +135,7 @@ void TMessageReader::ReadEndOfCall(TEndOfCall& end) {
   Int(2);
   end.Cursor = Unsigned(2);
   end.ErrorPosition = static_cast<int>(Int(2));
-  end.StatementKind = Byte();
+  Byte();  // statement kind
   Byte();  // fatal
   Int(1);  // flags
   Int(1);  // cursor options
@@ -192,23 +193,6 @@ void TMessageReader::ReadBatchErrors(TEndOfCall& end) {
     Byte();
     Byte();
   });
-}
-
-AnsiString RowidToText(uint32_t object, uint32_t file, uint32_t block, uint32_t slot) {
-  if ((object == 0 || object == 0xFFFFFFFF) && !file && !block && !slot) return {};
-  static constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  AnsiString text(18, 'A');
-  const auto put = [&](size_t from, size_t count, uint32_t value) {
-    while (count-- > 0) {
-      text[from + count] = kDigits[value & 63];
-      value >>= 6;
-    }
-  };
-  put(0, 6, object);
-  put(6, 3, file);
-  put(9, 6, block);
-  put(15, 3, slot);
-  return text;
 }
 
 }  // namespace tervak

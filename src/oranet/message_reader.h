@@ -55,7 +55,7 @@ struct TEndOfCall {
   int Error = 0;
   uint32_t Cursor = 0;
   int ErrorPosition = 0;
-  uint8_t StatementKind = 0, Warning = 0, Sequence = 0;
+  uint8_t Warning = 0, Sequence = 0;
   AnsiString Rowid;  // 18 characters, or empty
   AnsiString Text;   // of the error
   std::vector<TBatchError> BatchErrors;
@@ -147,8 +147,5 @@ class TMessageReader {
   size_t FPos = 0, FStart = 0, FMessage = 0;
   bool FHasAll = false;  // no further packet is to be read
 };
-
-// The text form of a ROWID; empty when there is none: object 0 or FFFFFFFF, then zeros.
-AnsiString RowidToText(uint32_t object, uint32_t file, uint32_t block, uint32_t slot);
 
 }  // namespace tervak

@@ -189,12 +189,12 @@ int32_t TNetLobLocator::Trim(TNetSession* session, TNetErrorHandle* error, uint3
 }
 
 int32_t TNetLobLocator::CreateTemporary(TNetSession* session, TNetErrorHandle* error, uint8_t form,
-                                        uint8_t lobType, bool cache, uint16_t duration) {
+                                        uint8_t lobType, uint16_t duration) {
   return Guarded(error, [&] {
     Clear();
     FType = lobType == OCI_TEMP_CLOB ? otClob : otBlob;
     FForm = form ? form : SQLCS_IMPLICIT;
-    FLocator = session->Connection()->LobCreateTemporary(FType, FForm, cache, duration);
+    FLocator = session->Connection()->LobCreateTemporary(FType, FForm, duration);
     FLength = 0;
     return OCI_SUCCESS;
   });

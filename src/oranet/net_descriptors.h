@@ -46,7 +46,7 @@ class TNetLobLocator : public TNetHandle {
                 const void* buffer, uint32_t bufferSize, uint16_t charset);
   int32_t Trim(TNetSession* session, TNetErrorHandle* error, uint32_t length);
   int32_t CreateTemporary(TNetSession* session, TNetErrorHandle* error, uint8_t form, uint8_t lobType,
-                          bool cache, uint16_t duration);
+                          uint16_t duration);
   int32_t FreeTemporary(TNetSession* session, TNetErrorHandle* error);
 
   // Server files

@@ -146,10 +146,6 @@ void TNetCollection::Trim(int count) {
   while (count-- > 0 && !FSlots.empty()) FSlots.pop_back();
 }
 
-void TNetCollection::DeleteElement(int index) {
-  if (SlotAt(index)) FSlots.erase(FSlots.begin() + index);
-}
-
 // --- REFs and opaque values
 
 void TNetRef::Clear() {

@@ -99,10 +99,9 @@ class TNetCollection : public TNetObject {
   TNetSlot* SlotAt(int index) override;
 
   int GetCount() const { return static_cast<int>(FSlots.size()); }
-  int MaxCount() const;           // 0: without limit
-  TNetSlot* AppendElement();      // null; no element: the VARRAY is full
-  void Trim(int count);           // from the end
-  void DeleteElement(int index);  // the ones behind it move up
+  int MaxCount() const;       // 0: without limit
+  TNetSlot* AppendElement();  // null; no element: the VARRAY is full
+  void Trim(int count);       // from the end
 
  private:
   std::deque<TNetSlot> FSlots;  // the addresses of elements stay while others come and go at the end

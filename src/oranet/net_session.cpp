@@ -12,16 +12,8 @@ TNetSession::~TNetSession() {
 }
 
 int32_t TNetSession::AttrGet(void* value, uint32_t*, uint32_t attribute, TNetErrorHandle*) {
-  switch (attribute) {
-    case OCI_ATTR_ENV:
-      Marshal::WritePtr(value, 0, static_cast<TNetHandle*>(Environment()));
-      break;
-    case OCI_ATTR_CHARSET_ID:
-      Marshal::Write<uint16_t>(value, 0, FCharset);
-      break;
-    default:
-      return OCI_INVALID_HANDLE;
-  }
+  if (attribute != OCI_ATTR_CHARSET_ID) return OCI_INVALID_HANDLE;
+  Marshal::Write<uint16_t>(value, 0, FCharset);
   return OCI_SUCCESS;
 }
 

@@ -64,8 +64,6 @@ int32_t TNetValueDescriptor::AttrGet(void* value, uint32_t* size, uint32_t attri
       return give(FColumn.Charset);
     case OCI_ATTR_CHARSET_FORM:
       return give(FColumn.Form);
-    case OCI_ATTR_CHAR_USED:
-      return give(uint16_t{FColumn.SizeInChars});
     case OCI_ATTR_CHAR_SIZE:
       return give(static_cast<uint16_t>(FColumn.CharSize));
     default:

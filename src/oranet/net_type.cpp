@@ -9,12 +9,6 @@
 
 namespace tervak {
 
-int TNetTypeDescriptor::IndexOfAttribute(StringView name) const {
-  for (size_t i = 0; i < Attributes.size(); ++i)
-    if (Attributes[i]->Name == name) return static_cast<int>(i);
-  return -1;
-}
-
 // --- The dictionary
 
 static uint16_t CodeOfBuiltIn(StringView name) {

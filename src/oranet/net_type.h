@@ -35,7 +35,6 @@ class TNetTypeDescriptor : public TNetHandle, public std::enable_shared_from_thi
   bool IsXml() const { return TypeCode == OCI_TYPECODE_OPAQUE && Schema == u"SYS" && Name == u"XMLTYPE"; }
   bool IsAnyData() const { return TypeCode == OCI_TYPECODE_OPAQUE && Schema == u"SYS" && Name == u"ANYDATA"; }
   const TNetTypeAttribute& Element() const { return *Attributes.front(); }  // of a collection
-  int IndexOfAttribute(StringView name) const;                              // -1: none; case counts
   std::unique_ptr<TNetObject> CreateInstance();
 
   String Schema, Name;

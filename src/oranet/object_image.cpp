@@ -1,12 +1,12 @@
 #include "oranet/object_image.h"
 
 #include <array>
-#include <bit>
 
 #include "common/encoding.h"
 #include "common/memory.h"
 #include "oranet/net_object.h"
 #include "oranet/net_time.h"
+#include "oranet/ordered_float.h"
 
 namespace tervak {
 
@@ -87,23 +87,16 @@ const Encoding& TextEncoding(const TNetTypeAttribute& attribute) {
   return attribute.IsNational() ? Encoding::BigEndianUnicode() : Encoding::UTF8();
 }
 
-template <class Bits, class Float>
+template <class Float>
 Float ReadFloat(TView bytes) {
-  if (bytes.size() != sizeof(Bits)) Broken();
-  Bits bits = 0;
-  for (const uint8_t b : bytes) bits = static_cast<Bits>(bits << 8 | b);
-  constexpr Bits sign = Bits{1} << (8 * sizeof bits - 1);
-  return std::bit_cast<Float>(bits & sign ? bits ^ sign : ~bits);
+  if (bytes.size() != sizeof(Float)) Broken();
+  return FromOrderedBytes<Float>(bytes);
 }
 
-template <class Bits, class Float>
+template <class Float>
 Bytes WriteFloat(Float value) {
-  Bits bits = std::bit_cast<Bits>(value);
-  constexpr Bits sign = Bits{1} << (8 * sizeof bits - 1);
-  bits = bits & sign ? ~bits : bits ^ sign;
-  Bytes bytes(sizeof bits);
-  for (size_t i = sizeof bits; i-- > 0; bits = static_cast<Bits>(bits >> 8))
-    bytes[i] = static_cast<uint8_t>(bits);
+  Bytes bytes;
+  AppendOrderedBytes(value, bytes);
   return bytes;
 }
 
@@ -138,9 +131,9 @@ void ReadScalar(TNetSlot& slot, const TNetTypeAttribute& attribute, TView bytes)
       return slot.Put(date);
     }
     case OCI_TYPECODE_BFLOAT:
-      return slot.Put(ReadFloat<uint32_t, float>(bytes));
+      return slot.Put(ReadFloat<float>(bytes));
     case OCI_TYPECODE_BDOUBLE:
-      return slot.Put(ReadFloat<uint64_t, double>(bytes));
+      return slot.Put(ReadFloat<double>(bytes));
     default: {
       TOCINumberValue number;
       if (bytes.size() > sizeof number.Data) Broken();
@@ -167,9 +160,9 @@ Bytes ScalarBytes(const TNetSlot& slot, const TNetTypeAttribute& attribute) {
     case OCI_TYPECODE_DATE:
       return copy(slot.Get<std::array<uint8_t, 7>>());
     case OCI_TYPECODE_BFLOAT:
-      return WriteFloat<uint32_t>(slot.Get<float>());
+      return WriteFloat(slot.Get<float>());
     case OCI_TYPECODE_BDOUBLE:
-      return WriteFloat<uint64_t>(slot.Get<double>());
+      return WriteFloat(slot.Get<double>());
     default:
       return copy(slot.Get<TOCINumberValue>().Bytes());
   }

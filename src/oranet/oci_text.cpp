@@ -120,7 +120,6 @@ int GetMaxCharLength(uint16_t id) {
   return id >= 800 ? 2 : 1;
 }
 
-
 uint16_t GetUTF8CharsetId(uint16_t version) {
   return version >= 9000 ? 873 : version >= 8000 ? 871 : version >= 7000 ? 870 : 0;
 }

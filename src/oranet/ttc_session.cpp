@@ -466,7 +466,6 @@ bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
     cursor.Rows->End(Reader.TakeBuffer());
     const TEndOfCall& end = answer.End;
     if (end.Cursor) cursor.Id = end.Cursor;
-    cursor.StatementKind = end.StatementKind;
     cursor.RowsProcessed = end.Rows;
     cursor.AtEnd = end.Error == kNoMoreRows;
     for (TBatchError& error : answer.End.BatchErrors) {
@@ -568,7 +567,7 @@ TAnswer TTCSession::Impl::LobCall(Bytes& locator, TLobRequest request, Bytes* da
 
 TTCSession::TTCSession() : FImpl(std::make_unique<Impl>()) {
   FImpl->NewLob = [this](const TColumn& column, std::span<const uint8_t> value) {
-    Bytes locator = LobCreateTemporary(column.Type, std::max<uint8_t>(column.Form, 1), true);
+    Bytes locator = LobCreateTemporary(column.Type, std::max<uint8_t>(column.Form, 1));
     LobWrite(locator, column.Type, 1, value);
     return locator;
   };
@@ -658,9 +657,6 @@ void TTCSession::Commit() {
 void TTCSession::Rollback() {
   AsNetError([&] { FImpl->Simple(fnRollback); });
 }
-void TTCSession::Ping() {
-  AsNetError([&] { FImpl->Simple(fnPing); });
-}
 void TTCSession::Break() { FImpl->Stream.Break(); }
 
 uint64_t TTCSession::LobLength(Bytes& locator) {
@@ -707,9 +703,8 @@ void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::s
   });
 }
 
-Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, bool cache, uint32_t duration) {
+Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, uint32_t duration) {
   constexpr size_t kLocatorSize = 40;
-  (void)cache;  // the server decides
   return AsNetError([&] {
     Bytes locator(kLocatorSize);
     FImpl->LobCall(locator, {.Operation = loCreateTemporary,

@@ -81,7 +81,6 @@ class TTCSession {
 
   void Commit();
   void Rollback();
-  void Ping();
   void Break();  // from any thread: the running call ends with ORA-01013
 
   // LOBs. A call may change the locator. Offsets and lengths count from 1 and in characters (UTF-16 units) or
@@ -90,7 +89,7 @@ class TTCSession {
   // Appends to `into`; character data as UTF-16, native order. Returns the amount read.
   uint64_t LobRead(Bytes& locator, uint16_t type, uint64_t offset, uint64_t amount, Bytes& into);
   void LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data);
-  Bytes LobCreateTemporary(uint16_t type, uint8_t form, bool cache, uint32_t duration = 10);
+  Bytes LobCreateTemporary(uint16_t type, uint8_t form, uint32_t duration = 10);
   void LobFreeTemporary(Bytes& locator) noexcept;  // told to the server with the next call
   bool LobFileExists(Bytes& locator);
   void LobFileOpen(Bytes& locator);

@@ -12,6 +12,8 @@
 #include "oranet/answer.h"
 #include "oranet/charset_names.h"
 #include "oranet/lob_locator.h"
+#include "oranet/ordered_float.h"
+#include "oranet/rowid_text.h"
 #include "oratypes/datetime_value.h"
 #include "oratypes/number.h"
 #include "runtime/hex.h"
@@ -162,20 +164,6 @@ struct NumberText {
   }
 };
 
-// A logical ROWID: "*" and its bytes in base 64.
-AnsiString LogicalRowidToText(TView bytes) {
-  static constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  AnsiString text = "*";
-  uint32_t bits = 0;
-  int count = 0;
-  for (const uint8_t b : bytes) {
-    bits = bits << 8 | b;
-    for (count += 8; count >= 6; count -= 6) text += kDigits[bits >> (count - 6) & 63];
-  }
-  if (count) text += kDigits[bits << (6 - count) & 63];
-  return text;
-}
-
 const Encoding& EncodingOf(uint16_t charset) {
   return charset == csSession ? Encoding::UTF8() : CharsetEncoding(charset);
 }
@@ -188,22 +176,16 @@ struct RowidText {
   }
 };
 
-// BINARY_FLOAT and BINARY_DOUBLE: big endian, changed so that they order as bytes.
-template <class Bits, class Float>
+template <class Float>
 Float ReadFloat(const TColumnRun& run, TWireSlice cell) {
-  if (cell.Length != sizeof(Bits)) ThrowProtocolError(u"a floating-point value with a wrong length");
-  Bits bits = 0;
-  for (size_t i = 0; i < sizeof bits; ++i) bits = static_cast<Bits>(bits << 8 | run.Answer[cell.Offset + i]);
-  constexpr Bits sign = Bits{1} << (8 * sizeof bits - 1);
-  return std::bit_cast<Float>(bits & sign ? bits ^ sign : ~bits);
+  if (cell.Length != sizeof(Float)) ThrowProtocolError(u"a floating-point value with a wrong length");
+  return FromOrderedBytes<Float>({run.Answer + cell.Offset, cell.Length});
 }
 struct FromSingle {
-  static double Read(const TColumnRun& run, TWireSlice cell) { return ReadFloat<uint32_t, float>(run, cell); }
+  static double Read(const TColumnRun& run, TWireSlice cell) { return ReadFloat<float>(run, cell); }
 };
 struct FromDouble {
-  static double Read(const TColumnRun& run, TWireSlice cell) {
-    return ReadFloat<uint64_t, double>(run, cell);
-  }
+  static double Read(const TColumnRun& run, TWireSlice cell) { return ReadFloat<double>(run, cell); }
 };
 struct FromNumber {
   static double Read(const TColumnRun& run, TWireSlice cell) {

@@ -49,7 +49,6 @@ class NativeReader : public TMessageReader {
     end.Rows = Get<uint32_t>(p);
     end.Error = Get<uint16_t>(p + 4);
     end.Cursor = Get<uint16_t>(p + 10);
-    end.StatementKind = p[14];
     end.Sequence = p[FImages.Sequence];
   }
 

@@ -23,7 +23,7 @@ TEST(Requests, LookAsTheServerExpects) {
             "0101015800");
 
   writer.Clear();
-  for (int i = 0; i < 3; ++i) writer.Call(fnPing);
+  for (int i = 0; i < 3; ++i) writer.Call(fnCommit);
   writer.Clear();
   const TExecuteRequest request{
       .Sql = u"SELECT USER FROM DUAL", .Class = TStatementClass::Query, .Prefetch = 1};

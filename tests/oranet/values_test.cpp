@@ -109,7 +109,7 @@ TEST_P(LobValues, AreReadAndWritten) {
   StandInServer server(options);
   const auto session = LogOn(server);
   const String text = u"héllo 😀!";
-  Bytes clob = session->LobCreateTemporary(otClob, 1, true);
+  Bytes clob = session->LobCreateTemporary(otClob, 1);
   session->LobWrite(clob, otClob, 1, Utf16(text));
   session->LobWrite(clob, otClob, 2, Utf16(u"E"));
   EXPECT_EQ(session->LobLength(clob), text.size());
