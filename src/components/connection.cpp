@@ -25,7 +25,7 @@ void TCustomDAConnection::AfterConstruction() {
 
 void TCustomDAConnection::BeforeDestruction() noexcept {
   FInternalSQL.reset();
-  Quietly([&] { GetSQLMonitor().ObjectDestroyed(*this); });
+  Quietly([&] { GetSQLMonitorClass().ObjectDestroyed(*this); });
   Quietly([&] { Disconnect(); });
   Quietly([&] { FreeInternalConnection(); });
   Quietly([&] { DetachClients(); });

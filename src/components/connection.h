@@ -130,8 +130,7 @@ class TCustomDAConnection : public TComponent {
   virtual const TFieldTypeMap& GetFieldTypeMap() { return DefaultFieldTypeMap(); }
   // Lists the servers that it could connect to.
   virtual Own<TCRServerEnumerator> CreateServerEnumerator() const { return New<TCRServerEnumerator>(); }
-  virtual TSQLMonitorClass GetSQLMonitorClass() const { return &TCustomDASQLMonitor::None; }
-  TCustomDASQLMonitor& GetSQLMonitor() const { return GetSQLMonitorClass()(); }
+  virtual TSQLMonitorClass GetSQLMonitorClass() const { return {}; }
   // With Pooling on, connections come from here; null: the provider has no pools.
   virtual TCRConnectionPoolManager* GetConnectionPoolManager() const { return nullptr; }
   virtual bool IsMultipleTransactionsSupported() const { return false; }

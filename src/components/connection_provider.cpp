@@ -50,7 +50,7 @@ void TCustomDAConnection::FillConnectionParameters(TCRConnectionParameters& para
   parameters.Password = FPassword;
   parameters.Server = FServer;
   parameters.IOHandler = FIOHandler;
-  parameters.OnMessage = TCustomDASQLMonitor::PoolListener(GetSQLMonitorClass());
+  parameters.OnMessage = GetSQLMonitorClass().PoolListener();
 }
 
 // Null when the provider has no pools.
@@ -116,7 +116,7 @@ void TCustomDAConnection::PerformConnect() {
   const TWait wait;
   CreateInternalConnection();
   Monitored(
-      GetSQLMonitor(), TMonitorEvent::kConnect, *this, [] { return String(); }, nullptr, u"",
+      GetSQLMonitorClass(), TMonitorEvent::kConnect, *this, [] { return String(); }, nullptr, u"",
       [&] {
         // An error handler that connects again keeps the connection that it was called from.
         if (FPooling && !FIConnection->InErrorHandler()) {
@@ -139,7 +139,7 @@ void TCustomDAConnection::PerformDisconnect() {
   Quietly([&] { CloseTransactions(); });
   if (!Connected()) return;
   Monitored(
-      GetSQLMonitor(), TMonitorEvent::kDisconnect, *this, [] { return String(); }, nullptr, u"",
+      GetSQLMonitorClass(), TMonitorEvent::kDisconnect, *this, [] { return String(); }, nullptr, u"",
       [&] {
         if (FIConnection->PoolPlace && !FIConnection->InErrorHandler())
           return SetInternalConnection(CreateIConnection());  // a closed one in its place

@@ -163,10 +163,10 @@ const TSQLInfo& TCustomDADataSet::GetSQLInfo() const {
   return FICommand ? FICommand->GetSQLInfo() : DefaultSQLInfo();
 }
 
-TCustomDASQLMonitor& TCustomDADataSet::Monitor() const {
+TSQLMonitorClass TCustomDADataSet::Monitor() const {
   const TCustomDAConnection* const connection =
       MonitorSuppressed || FMonitorLocked ? nullptr : UsedConnection();
-  return connection ? connection->GetSQLMonitor() : TCustomDASQLMonitor::None();
+  return connection ? connection->GetSQLMonitorClass() : TSQLMonitorClass();
 }
 
 // --- Connection and transactions

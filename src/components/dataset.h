@@ -173,7 +173,7 @@ class TCustomDADataSet : public TMemDataSet {
   void ResetSQL();
   void ScanMacros();
   bool MonitorSuppressed = false;
-  TCustomDASQLMonitor& Monitor() const;
+  TSQLMonitorClass Monitor() const;
   bool Requerying() const { return FRequerying; }  // the rows that it has do not count any more
 
   String KeyFieldNames();  // ";" between them

@@ -72,7 +72,7 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
   const bool fatal = error.IsFatalError();
   const bool repeats = Options.LocalFailover;
   cause = clUnknown;
-  if (GetSQLMonitor().HasMonitor()) GetSQLMonitor().DBError(error);
+  if (GetSQLMonitorClass().HasMonitor()) GetSQLMonitorClass().DBError(error);
 
   if (fatal) {
     cause = GetConnLostCause();

@@ -134,22 +134,7 @@ String TCustomDASQLMonitor::HandleText(const TObject& object) const {
 
 // --- Life
 
-std::set<const TCustomDASQLMonitor*>& TCustomDASQLMonitor::Living() {
-  static auto* living = new std::set<const TCustomDASQLMonitor*>;
-  return *living;
-}
-
-void TCustomDASQLMonitor::AfterConstruction() {
-  TComponent::AfterConstruction();
-  const TLock lock(Lock());
-  Living().insert(this);
-}
-
 void TCustomDASQLMonitor::BeforeDestruction() noexcept {
-  Quietly([&] {
-    const TLock lock(Lock());
-    Living().erase(this);
-  });
   Quietly([&] { SetActive(false); });
   TComponent::BeforeDestruction();
 }
@@ -167,8 +152,6 @@ TCustomDASQLMonitor& TCustomDASQLMonitor::None() {
   }();
   return *none;
 }
-
-bool TCustomDASQLMonitor::HasMonitor() const { return this != &None() || DebugDialogHook; }
 
 void TCustomDASQLMonitor::SetActive(bool value) {
   std::unique_ptr<TTraceClient> old;
@@ -200,7 +183,6 @@ std::unique_ptr<TTraceClient> TCustomDASQLMonitor::UpdateTraceClient() {
 }
 
 bool TCustomDASQLMonitor::IsToldOf(TDATraceFlag flag) {
-  if (!Living().contains(this)) return false;
   if (FWanted && !FActive) SetActive(true);
   return FActive && (TraceFlags & flag);
 }
@@ -252,7 +234,6 @@ String TCustomDASQLMonitor::TextOf(const TMonitorEvent& event) const {
 }
 
 void TCustomDASQLMonitor::Before(TMonitorEvent& event) {
-  TLock lock(Lock());
   const TEventInfo& info = Events[event.What];
   if (!IsToldOf(info.Flag)) return;
   const bool isStatement = !info.Caption.empty();
@@ -292,9 +273,8 @@ void TCustomDASQLMonitor::Before(TMonitorEvent& event) {
 }
 
 void TCustomDASQLMonitor::After(const TMonitorEvent& event) {
-  TLock lock(Lock());
   const TEventInfo& info = Events[event.What];
-  if (!IsToldOf(info.Flag) || !FTraceClient) return;
+  if (!IsToldOf(info.Flag) || !FTraceClient || event.ID == 0) return;  // it may have begun since
   auto message = std::make_shared<TEventEndMessage>(info.Type, TextOf(event));
   message->EventID = event.ID;
   message->Params = DescribeParams(event.Params);
@@ -310,7 +290,6 @@ void TCustomDASQLMonitor::After(const TMonitorEvent& event) {
 // --- Events without an end
 
 void TCustomDASQLMonitor::DBError(const Exception& error) {
-  TLock lock(Lock());
   if (!IsToldOf(tfError)) return;
   const String text = u"Error: " + error.Message();
   if (FTraceClient) {
@@ -336,7 +315,6 @@ void TCustomDASQLMonitor::TraceSingle(int32_t eventType, const TObject& object, 
 }
 
 void TCustomDASQLMonitor::ObjectDestroyed(const TComponent& component) {
-  TLock lock(Lock());
   if (!IsToldOf(tfObjDestroy)) return;
   const String text = u"Object destroyed: " + Describe(&component).Name;
   TraceSingle(teObjectDestroyed, component, text, {});
@@ -345,7 +323,6 @@ void TCustomDASQLMonitor::ObjectDestroyed(const TComponent& component) {
 
 void TCustomDASQLMonitor::PoolMessage(const TCRConnectionPool& pool, const String& what, bool withCount,
                                       bool withParams) {
-  TLock lock(Lock());
   if (!IsToldOf(tfPool)) return;
   String text = what;
   if (withCount) text += Format(u". Pool has %d connection(s)", pool.GetIdleConnections());
@@ -354,10 +331,39 @@ void TCustomDASQLMonitor::PoolMessage(const TCRConnectionPool& pool, const Strin
   Notify(&pool, text, tfPool);
 }
 
-TCRConnectionParameters::TMessageProc TCustomDASQLMonitor::PoolListener(TSQLMonitorClass monitorClass) {
-  return [monitorClass](const TCRConnectionPool& pool, const String& text, bool withCount, bool withParams) {
-    TLock lock(Lock());  // the monitor does not end meanwhile
-    monitorClass().PoolMessage(pool, text, withCount, withParams);
+// --- What components call
+
+bool TSQLMonitorClass::HasMonitor() const { return (FGetActive && FGetActive()) || DebugDialogHook; }
+
+TCustomDASQLMonitor& TSQLMonitorClass::Get() const {
+  TCustomDASQLMonitor* const monitor = FGetActive ? FGetActive() : nullptr;
+  return monitor ? *monitor : TCustomDASQLMonitor::None();
+}
+
+void TSQLMonitorClass::Before(TMonitorEvent& event) const {
+  const TLock lock(TCustomDASQLMonitor::Lock());
+  Get().Before(event);
+}
+
+void TSQLMonitorClass::After(const TMonitorEvent& event) const {
+  const TLock lock(TCustomDASQLMonitor::Lock());
+  Get().After(event);
+}
+
+void TSQLMonitorClass::DBError(const Exception& error) const {
+  const TLock lock(TCustomDASQLMonitor::Lock());
+  Get().DBError(error);
+}
+
+void TSQLMonitorClass::ObjectDestroyed(const TComponent& component) const {
+  const TLock lock(TCustomDASQLMonitor::Lock());
+  Get().ObjectDestroyed(component);
+}
+
+TCRConnectionParameters::TMessageProc TSQLMonitorClass::PoolListener() const {
+  return [kind = *this](const TCRConnectionPool& pool, const String& text, bool withCount, bool withParams) {
+    const TLock lock(TCustomDASQLMonitor::Lock());
+    kind.Get().PoolMessage(pool, text, withCount, withParams);
   };
 }
 

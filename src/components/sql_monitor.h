@@ -4,8 +4,6 @@
 // class alone is never told: an application uses a descendant that knows which one it is (TUniSQLMonitor).
 #pragma once
 
-#include <set>
-
 #include "components/da_types.h"
 #include "components/trace_client.h"
 #include "provider/connection_pool.h"
@@ -62,7 +60,26 @@ enum TMonitorOption : int {
 };
 
 class TCustomDASQLMonitor;
-using TSQLMonitorClass = TCustomDASQLMonitor& (*)();  // gives the one that is told, or None()
+
+// The monitor of this moment, of one kind: it may begin and end at any time, so components keep the kind and
+// never the monitor. From any thread.
+class TSQLMonitorClass {
+ public:
+  // `getActive` gives the one that is told, or null. Before that one ends, it withdraws under its Lock().
+  constexpr TSQLMonitorClass(TCustomDASQLMonitor* (*getActive)()) : FGetActive(getActive) {}
+  constexpr TSQLMonitorClass() = default;  // there never is one
+
+  bool HasMonitor() const;  // False: the other operations need not be called
+  void Before(TMonitorEvent& event) const;
+  void After(const TMonitorEvent& event) const;  // only when the operation succeeded
+  void DBError(const Exception& error) const;
+  void ObjectDestroyed(const TComponent& component) const;
+  TCRConnectionParameters::TMessageProc PoolListener() const;
+
+ private:
+  TCustomDASQLMonitor& Get() const;  // under its lock
+  TCustomDASQLMonitor* (*FGetActive)() = nullptr;
+};
 
 // Shows a statement to the user before it runs. `caption`: "Prepare", "Unprepare", "Execute"...
 extern std::function<void(TComponent& component, const String& sql, const TDAParams* params,
@@ -87,27 +104,22 @@ class TCustomDASQLMonitor : public TComponent {
   // of a pool, too. One event at a time: others wait until the handler returns, so it must not wait for them.
   std::function<void(const TObject* sender, const String& text, TDATraceFlag flag)> OnSQL;
 
-  // --- For the components
-  // Components call these from any thread, also when the monitor has just ended: then nothing happens.
-  bool HasMonitor() const;  // False: the other operations need not be called
+ protected:
+  void BeforeDestruction() noexcept override;
+  virtual String GetProductName() const { return u"DataAccess"; }
+  static TCriticalSection& Lock();  // held during every event
+
+ private:
+  friend class TSQLMonitorClass;
+  static TCustomDASQLMonitor& None();  // stands in for an absent one: the hook hears of statements still
+  // These are called under the lock.
   void Before(TMonitorEvent& event);
-  void After(const TMonitorEvent& event);  // only when the operation succeeded
+  void After(const TMonitorEvent& event);
   void DBError(const Exception& error);
   void ObjectDestroyed(const TComponent& component);
   void PoolMessage(const TCRConnectionPool& pool, const String& text, bool withCount, bool withParams);
+  bool IsToldOf(TDATraceFlag flag);
 
-  static TCustomDASQLMonitor& None();
-  static TCRConnectionParameters::TMessageProc PoolListener(TSQLMonitorClass monitorClass);
-
- protected:
-  void AfterConstruction() override;
-  void BeforeDestruction() noexcept override;
-  virtual String GetProductName() const { return u"DataAccess"; }
-  static TCriticalSection& Lock();  // held during every event: of what makes a monitor the one that is told
-
- private:
-  static std::set<const TCustomDASQLMonitor*>& Living();
-  bool IsToldOf(TDATraceFlag flag);                   // under the lock
   std::unique_ptr<TTraceClient> UpdateTraceClient();  // the old one: it ends outside the lock
   String HandleText(const TObject& object) const;
   String TextOf(const TMonitorEvent& event) const;
@@ -122,7 +134,7 @@ class TCustomDASQLMonitor : public TComponent {
 
 // Runs an operation between the two notices. `text` is only made for somebody who reads it.
 template <class Text, class Operation>
-void Monitored(TCustomDASQLMonitor& monitor, TMonitorEvent::Kind what, TComponent& sender, Text&& text,
+void Monitored(TSQLMonitorClass monitor, TMonitorEvent::Kind what, TComponent& sender, Text&& text,
                const TDAParams* params, const char16_t* name, Operation&& operation) {
   if (!monitor.HasMonitor()) return operation();
   TMonitorEvent event{what, sender, text(), params, name};

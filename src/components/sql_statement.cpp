@@ -66,9 +66,9 @@ TDATransaction* TCustomDASQL::GetUsedTransaction() const {
 
 const TFieldTypeMap& TCustomDASQL::GetFieldTypeMap() const { return DefaultFieldTypeMap(); }
 
-TCustomDASQLMonitor& TCustomDASQL::Monitor() const {
+TSQLMonitorClass TCustomDASQL::Monitor() const {
   const TCustomDAConnection* const connection = MonitorSuppressed ? nullptr : UsedConnection();
-  return connection ? connection->GetSQLMonitor() : TCustomDASQLMonitor::None();
+  return connection ? connection->GetSQLMonitorClass() : TSQLMonitorClass();
 }
 
 void TCustomDASQL::SetConnection(TCustomDAConnection* connection) {

@@ -92,7 +92,7 @@ class TCustomDASQL : public TComponent {
   virtual void ReadOutParams();
   void UpdateParamsFromDescs();
   bool MonitorSuppressed = false;
-  TCustomDASQLMonitor& Monitor() const;  // to be told of this statement
+  TSQLMonitorClass Monitor() const;  // to be told of this statement
 
  protected:
   void AfterConstruction() override;

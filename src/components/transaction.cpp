@@ -10,7 +10,7 @@ namespace tervak {
 
 void TDATransaction::BeforeDestruction() noexcept {
   Quietly([&] {
-    if (!UsesConnectionTransaction) GetSQLMonitor().ObjectDestroyed(*this);
+    if (!UsesConnectionTransaction) GetSQLMonitorClass().ObjectDestroyed(*this);
   });
   Quietly([&] { CloseByDefaultAction(true); });
   while (!FConnections.empty()) {
@@ -136,15 +136,15 @@ void TDATransaction::CheckInactive() const {
   if (Active()) throw Exception(u"Can't perform operation on active transaction");
 }
 
-TCustomDASQLMonitor& TDATransaction::GetSQLMonitor() const {
+TSQLMonitorClass TDATransaction::GetSQLMonitorClass() const {
   const TCustomDAConnection* const connection = UsedConnection();
-  return connection ? connection->GetSQLMonitor() : TCustomDASQLMonitor::None();
+  return connection ? connection->GetSQLMonitorClass() : TSQLMonitorClass();
 }
 
 void TDATransaction::Report(TMonitorEvent::Kind what, const String& name,
                             const std::function<void()>& operation) {
   Monitored(
-      GetSQLMonitor(), what, *this, [&] { return name; }, nullptr, u"", operation);
+      GetSQLMonitorClass(), what, *this, [&] { return name; }, nullptr, u"", operation);
 }
 
 // --- Start and end
@@ -364,7 +364,7 @@ void TDATransaction::RestoreAfterLoss() {
 }
 
 void TDATransaction::HandleError(EDAError& error, bool& fail) {
-  if (GetSQLMonitor().HasMonitor()) GetSQLMonitor().DBError(error);
+  if (GetSQLMonitorClass().HasMonitor()) GetSQLMonitorClass().DBError(error);
   if (OnError) OnError(*this, error, fail);
   if (FInErrorHandler || !error.IsFatalError()) return;
   FInErrorHandler = true;

@@ -72,7 +72,7 @@ class TDATransaction : public TComponent {
   virtual TCRTransactionClass GetTransactionClass() const;
   virtual void SetInternalTransaction(TCRTransaction* transaction);  // null lets go of the present one
   virtual bool CanAutoCommitExplicit() const { return true; }
-  virtual TCustomDASQLMonitor& GetSQLMonitor() const;
+  TSQLMonitorClass GetSQLMonitorClass() const;
 
  private:
   void PrepareTransaction(bool checkOnly);

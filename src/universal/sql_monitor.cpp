@@ -4,10 +4,7 @@ namespace tervak {
 
 static std::atomic<TUniSQLMonitor*> ActiveMonitor = nullptr;
 
-TCustomDASQLMonitor& TUniSQLMonitor::GetActiveMonitor() {
-  TCustomDASQLMonitor* const monitor = ActiveMonitor;
-  return monitor ? *monitor : None();
-}
+TCustomDASQLMonitor* TUniSQLMonitor::GetActiveMonitor() { return ActiveMonitor; }
 
 void TUniSQLMonitor::AfterConstruction() {
   TCustomDASQLMonitor::AfterConstruction();

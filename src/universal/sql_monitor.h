@@ -13,7 +13,7 @@ namespace tervak {
 class TUniSQLMonitor : public TCustomDASQLMonitor {
  public:
   using TCustomDASQLMonitor::TCustomDASQLMonitor;
-  static TCustomDASQLMonitor& GetActiveMonitor();  // None() when there is none
+  static TCustomDASQLMonitor* GetActiveMonitor();  // null when there is none
 
  protected:
   void AfterConstruction() override;

@@ -12,7 +12,7 @@ namespace {
 
 class TTestMonitor : public TCustomDASQLMonitor {
  public:
-  static TCustomDASQLMonitor& Get() { return Current ? *Current : None(); }
+  static TCustomDASQLMonitor* Get() { return Current; }
 
  protected:
   void AfterConstruction() override {

@@ -84,19 +84,15 @@ class TCounter : public TUniSQLMonitor {
   }
 };
 
-// Components that are at work ask for the monitor, and it may end before they call it.
+// Also between the question whether there is one and the report.
 TEST_F(TUniversalTest, AMonitorEndsWhileOthersWork) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "the sanitizers look into an object at each call, and this one may have ended by then";
-#endif
   std::atomic<bool> stop = false;
   std::atomic<int> heard = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i)
     threads.emplace_back([&] {
       while (!stop) {
-        TCustomDASQLMonitor& monitor = TUniSQLMonitor::GetActiveMonitor();
-        std::this_thread::yield();
+        const TSQLMonitorClass monitor = &TUniSQLMonitor::GetActiveMonitor;
         if (monitor.HasMonitor()) monitor.DBError(Exception(u"an error"));
       }
     });

@@ -100,9 +100,9 @@ TEST_F(PooledTest, PoolsOfAClientLibraryAreRefusedInDirectMode) {
 TEST(UniSQLMonitor, OnlyTheFirstIsTold) {
   auto first = New<TUniSQLMonitor>();
   const Made<TUniSQLMonitor> second;
-  EXPECT_EQ(&TUniSQLMonitor::GetActiveMonitor(), first.get());
+  EXPECT_EQ(TUniSQLMonitor::GetActiveMonitor(), first.get());
   first.reset();
-  EXPECT_FALSE(TUniSQLMonitor::GetActiveMonitor().HasMonitor());
+  EXPECT_EQ(TUniSQLMonitor::GetActiveMonitor(), nullptr);
 }
 
 TEST(OraServerEnumerator, ListsTheNamesOfTheFileAndItsIncludes) {
