@@ -128,10 +128,11 @@ void TCustomDAConnection::PerformConnect() {
         const Operation operation(this, clConnect, true);
         FDataTypeMap->WriteTo(FIConnection->GetMapRules());
         FInternalTransaction->InitTransaction();
+        if (FIConnection->GetConnected()) return;  // a pooled one
         FIConnection->SetUsername(FUsername);
         FIConnection->SetPassword(FPassword);
         FIConnection->SetServer(FServer);
-        FIConnection->Connect();  // a pooled one is connected
+        FIConnection->Connect();
       });
 }
 

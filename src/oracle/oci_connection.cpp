@@ -119,7 +119,7 @@ void TOCIConnection::BeginSession(const String& poolName) {
   }
   const OCIHandle svcCtx = FSvcCtx->hOCISvcCtx();
   SetObject(*FSvcCtx, svcCtx, OCI_HTYPE_SVCCTX, OCI_ATTR_SERVER,
-            ProxyConnection ? ProxyConnection->FhServer : FhServer);
+            ProxyConnection ? ProxyConnection->GetSessionHandle(OCI_ATTR_SERVER) : FhServer);
   if (!FOptions.ClientIdentifier.empty())
     SetText(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_CLIENT_IDENTIFIER, FOptions.ClientIdentifier);
   const uint32_t credentials = SetCredentials();
@@ -153,8 +153,19 @@ uint32_t TOCIConnection::SetCredentials() {
   if (!ProxyConnection || !FPassword.empty())
     SetText(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PASSWORD, FPassword);
   if (!ProxyConnection) return OCI_CRED_RDBMS;
-  SetObject(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PROXY_CREDENTIALS, ProxyConnection->FhSession);
+  SetObject(*FSvcCtx, FhSession, OCI_HTYPE_SESSION, OCI_ATTR_PROXY_CREDENTIALS,
+            ProxyConnection->GetSessionHandle(OCI_ATTR_SESSION));
   return OCI_CRED_PROXY;
+}
+
+// The library's own pools have made theirs themselves.
+OCIHandle TOCIConnection::GetSessionHandle(uint32_t attribute) const {
+  OCIHandle handle = nullptr;
+  CallServer(*FSvcCtx, [&] {
+    return FSvcCtx->OCI8().OCIAttrGet(FSvcCtx->hOCISvcCtx(), OCI_HTYPE_SVCCTX, &handle, nullptr, attribute,
+                                      FSvcCtx->hOCIError());
+  }).Check();
+  return handle;
 }
 
 // What only the network client has to be told: a client library has its own files for it.

@@ -199,6 +199,7 @@ class TOCIConnection : public TCRConnection {
   void SetTransport();
   void SendStatementCacheSize();
   void TakePooledSession();
+  OCIHandle GetSessionHandle(uint32_t attribute) const;  // of the service context: its server or its user
   static int32_t FailoverCallback(void* svcCtx, void* env, void* context, uint32_t type,
                                   uint32_t event) noexcept;
   void ReleaseSession() noexcept;

@@ -102,6 +102,7 @@ class TCRConnection : public TObject {
 
   // --- Pooling
   std::shared_ptr<TPoolPlace> PoolPlace;                   // null: it is of no pool
+  Own<TCRConnection> Carrier;  // the pooled one whose session opened this one's; it goes back in its place
   virtual void ForgetOwner();                              // drops the callbacks and the component
   bool InErrorHandler() const { return FInProcessError; }  // so it must not end now
 

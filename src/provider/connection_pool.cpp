@@ -172,9 +172,14 @@ Own<TCRConnection> TCRConnectionPool::GetConnection(const TCRConnection::TErrorP
 }
 
 void ReturnToPool(Own<TCRConnection> connection) {
+  connection->ForgetOwner();
+  if (Own<TCRConnection> carrier = std::move(connection->Carrier)) {
+    carrier->IsValid = carrier->IsValid && connection->IsValid;
+    connection.reset();
+    return ReturnToPool(std::move(carrier));
+  }
   const std::shared_ptr<TPoolPlace> place = std::exchange(connection->PoolPlace, nullptr);
   Assert(place != nullptr, "The connection is of no pool");
-  connection->ForgetOwner();
   place->Pool->PutConnection({std::move(connection), place->Generation});
 }
 

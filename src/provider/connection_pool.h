@@ -132,7 +132,8 @@ class TCRConnectionPoolManager : public TObject {
   std::chrono::milliseconds WaitTimeout{30000};  // for a connection to come back
   static constexpr std::chrono::seconds ValidateInterval{30};
 
-  Own<TCRConnection> GetConnection(TPoolKey parameters, const TCRConnection::TErrorProc& onError = {});
+  virtual Own<TCRConnection> GetConnection(TPoolKey parameters,
+                                           const TCRConnection::TErrorProc& onError = {});
   void Validate() { ValidatePools({}); }  // what its thread does
   void Clear();  // closes all idle connections, and ends the thread until it is needed
   int GetPoolCount() const;

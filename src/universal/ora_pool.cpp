@@ -59,6 +59,29 @@ TOraConnectionPoolManager& TOraConnectionPoolManager::Get() {
   return *manager;
 }
 
+Own<TCRConnection> TOraConnectionPoolManager::GetConnection(TPoolKey parameters,
+                                                            const TCRConnection::TErrorProc& onError) {
+  Own<TCRConnection> pooled = TCRConnectionPoolManager::GetConnection(parameters, onError);
+  const auto& oracle = dynamic_cast<const TOraConnectionParameters&>(*parameters);
+  if (oracle.ProxyUserName.empty() && oracle.ProxyPassword.empty()) return pooled;
+
+  auto connection = New<TOCIConnection>();
+  oracle.ApplyTo(*connection);
+  connection->SetUsername(oracle.ProxyUserName);
+  connection->SetPassword(oracle.ProxyPassword);
+  connection->OnError = onError;
+  connection->ProxyConnection = static_cast<TOCIConnection*>(pooled.get());
+  connection->PoolPlace = pooled->PoolPlace;
+  connection->Carrier = std::move(pooled);
+  try {
+    connection->Connect();
+  } catch (...) {
+    ReturnToPool(std::move(connection));
+    throw;
+  }
+  return connection;
+}
+
 std::shared_ptr<TCRConnectionPool> TOraConnectionPoolManager::CreateConnectionPool(TPoolKey parameters) {
   const auto& oracle = dynamic_cast<const TOraConnectionParameters&>(*parameters);
   if (oracle.PoolingType == optLocal)

@@ -14,6 +14,9 @@ class TOraConnectionParameters : public TCRConnectionParameters {
   TOraPoolingType PoolingType = optLocal;
   bool Direct = false;
   String HomeName;
+  // With either, the pooled session only opens one for this user, who needs no password when the database lets
+  // the pool's user connect through. Not compared. Needs a client library.
+  String ProxyUserName, ProxyPassword;
 
   bool SetProp(int propId, const Variant& value) override;
   bool Equals(const TCRConnectionParameters& other) const override;
@@ -30,6 +33,9 @@ class TOraConnectionPoolManager : public TCRConnectionPoolManager {
   // Idle sessions outlive their users. A program that calls Clear() before it ends logs them off; otherwise the
   // server ends them when it finds their sockets closed.
   static TOraConnectionPoolManager& Get();
+
+  Own<TCRConnection> GetConnection(TPoolKey parameters,
+                                   const TCRConnection::TErrorProc& onError = {}) override;
 
  protected:
   std::shared_ptr<TCRConnectionPool> CreateConnectionPool(TPoolKey parameters) override;

@@ -123,6 +123,12 @@ int32_t Fetch(OCIHandle stmt, OCIHandle error, uint32_t rows, uint16_t orientati
 
 int32_t GetAttribute(OCIHandle handle, uint32_t type, void* value, uint32_t* size, uint32_t attribute,
                      OCIHandle error) {
+  if (type == OCI_HTYPE_SVCCTX && (attribute == OCI_ATTR_SERVER || attribute == OCI_ATTR_SESSION)) {
+    std::lock_guard lock(Facts().Lock);
+    const TSessionFacts& session = Facts().Sessions[handle];
+    *static_cast<OCIHandle*>(value) = attribute == OCI_ATTR_SERVER ? session.Server : session.User;
+    return OCI_SUCCESS;
+  }
   const int32_t status = DirectAPI().OCIAttrGet(handle, type, value, size, attribute, error);
   if (type == OCI_HTYPE_STMT && attribute == OCI_ATTR_PARAM_COUNT) {
     std::lock_guard lock(Facts().Lock);

@@ -90,6 +90,33 @@ TEST_F(PooledTest, SessionsOfAClientLibraryAreReused) {
   }
 }
 
+// Users of the application have sessions of their own, and the pool's user keeps the one that let them in.
+TEST_F(PooledTest, ASessionOfThePoolLetsOthersIn) {
+  for (const TOraPoolingType type : {optLocal, optOCI}) {
+    const auto parameters = std::make_shared<Made<TOraConnectionParameters>>();
+    parameters->Username = Connection.Username();
+    parameters->Password = Connection.Password();
+    parameters->Server = Connection.Server();
+    parameters->MaxPoolSize = 1;
+    parameters->SetProp(prHomeName, FromUtf8(CLIENT_HOME));
+    parameters->SetProp(prPoolingType, type);
+    TOraConnectionPoolManager& manager = TOraConnectionPoolManager::Get();
+    Own<TCRConnection> plain = manager.GetConnection(parameters);
+    const int sessions = Server->Sessions();
+    ReturnToPool(std::move(plain));
+
+    parameters->ProxyUserName = u"nobody";
+    EXPECT_THROW(manager.GetConnection(parameters), EOraError);
+    for (int i = 0; i < 2; ++i) {
+      parameters->ProxyUserName = u"scott";
+      Own<TCRConnection> connection = manager.GetConnection(parameters);
+      EXPECT_EQ(static_cast<TOCIConnection&>(*connection).GetCurrentUser(), u"SCOTT");
+      ReturnToPool(std::move(connection));
+      EXPECT_TRUE(WaitForSessions(sessions));
+    }
+  }
+}
+
 TEST_F(PooledTest, PoolsOfAClientLibraryAreRefusedInDirectMode) {
   Connection.SpecificOptions.SetValue(u"PoolingType", u"optOCI");
   EXPECT_EQ(MessageOf([&] { Connection.Connect(); }), u"OCI pooling is not supported in Direct mode");
