@@ -276,8 +276,8 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
 // --- Changes of a record
 
 bool TDADataSetUpdater::PerformAppend() {
-  RecordSet().CheckEncryptedFields();
   const TImplicitUse use = FDADataSet.BeginUse();
+  RecordSet().CheckEncryptedFields();
   if (!PerformSQL({}, T::stInsert)) {
     if (FDADataSet.Options.StrictUpdate)
       DatabaseError(Format(u"Update failed. Found %d records", 0), &FDADataSet);
@@ -293,6 +293,7 @@ bool TDADataSetUpdater::PerformDelete() {
 }
 
 bool TDADataSetUpdater::PerformUpdate() {
+  const TImplicitUse use = FDADataSet.BeginUse();
   RecordSet().CheckEncryptedFields();
   PerformUpdateOrDelete(T::stUpdate);
   return true;

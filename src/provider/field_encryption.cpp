@@ -7,6 +7,7 @@ namespace tervak {
 void TCRRecordSet::SetEncryptor(const TCREncryptor* encryptor) {
   if (encryptor == FEncryptor) return;
   FEncryptor = encryptor;
+  FEncryptedFieldsChecked = false;
   NeedDescribe = true;
 }
 
@@ -19,6 +20,7 @@ bool TCRRecordSet::IsEncryptedField(StringView name) const {
 }
 
 void TCRRecordSet::AttachEncryption() {
+  FEncryptedFieldsChecked = false;
   FEncryptedFields.clear();
   for (TFieldDesc* desc : *FFields) {
     auto& field = static_cast<TCRFieldDesc&>(*desc);
@@ -41,17 +43,29 @@ void TCRRecordSet::AttachEncryption() {
     }
     if (!possible) {
       const TDBTypeInfo* const type = FMapRules->GetConverterManager().FindDBType(field.DBType);
-      throw Exception(Format(u"Data type can't be encrypted: %s",
-                             type ? String(type->TypeName) : IntToStr(field.DataType())));
+      RaiseCannotEncrypt(field.DataType(), type ? type->TypeName : u"");
     }
     field.EncryptedBit = static_cast<int>(FEncryptedFields.size());
     FEncryptedFields.push_back(desc);
   }
 }
 
-void TCRRecordSet::CheckEncryptedFields() const {
-  if (FEncryptor && FEncryptedFields.empty() && FEncryptedFieldList.Count())
-    throw Exception(Format(u"Field %s not found", FEncryptedFieldList[0]));
+void TCRRecordSet::CheckEncryptedFields() {
+  if (!FEncryptor || FEncryptedFieldsChecked) return;
+  const auto isOneOf = [](const TFieldDescs& fields, const String& name) {
+    for (const TFieldDesc* field : fields)
+      if (AnsiSameText(field->Name(), name) || AnsiSameText(field->ActualName(), name)) return true;
+    return false;
+  };
+  std::vector<String> missing;
+  for (size_t i = 0; i < FEncryptedFieldList.Count(); ++i)
+    if (!isOneOf(*FFields, FEncryptedFieldList[i])) missing.push_back(FEncryptedFieldList[i]);
+  for (int i = 0; i < FTablesInfo.Count() && !missing.empty(); ++i) {
+    const Own<TCRRecordSet> table = DescribeTable(*FCommand->GetConnection(), FTablesInfo[i].TableName);
+    std::erase_if(missing, [&](const String& name) { return isOneOf(table->Fields(), name); });
+  }
+  if (!missing.empty()) throw Exception(Format(u"Field %s not found", missing[0]));
+  FEncryptedFieldsChecked = true;
 }
 
 // --- Whether a record's value is encrypted in the database

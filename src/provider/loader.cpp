@@ -44,13 +44,8 @@ void TCRLoader::CheckTableName() {
 void TCRLoader::CreateColumns() {
   CheckTableName();
   Columns.clear();
-  const Own<TCRRecordSet> data = FConnection->GetRecordSetClass().Make();
-  data->SetConnection(FConnection);
-  data->SetTransaction(FTransaction);
-  data->SetProp(prFetchAll, true);
-  data->SetCommandSQL(u"SELECT * FROM " + TableName + u" WHERE 1=0");
-  data->Open();
-  for (const TFieldDesc* field : data->Fields())
+  const Own<TCRRecordSet> table = DescribeTable(*FConnection, TableName, FTransaction);
+  for (const TFieldDesc* field : table->Fields())
     if (!field->ReadOnly || !SkipReadOnlyFields)
       FillColumn(Columns.emplace_back(), static_cast<const TCRFieldDesc&>(*field));
 }

@@ -1,6 +1,8 @@
 #include "provider/param_desc.h"
 
 #include "provider/connection.h"
+#include "recordstore/field_type_map.h"
+#include "runtime/fields.h"
 
 namespace tervak {
 
@@ -154,8 +156,12 @@ void TParamDesc::SetItemNull(int index, bool value) {
 
 // --- Encryption
 
-[[noreturn]] static void RaiseCannotEncrypt(TDataTypeCode dataType) {
-  throw Exception(Format(u"Data type can't be encrypted: %s", IntToStr(dataType)));
+void RaiseCannotEncrypt(TDataTypeCode dataType, String typeName) {
+  if (typeName.empty()) {
+    typeName = IntToStr(dataType);  // of a provider's own type
+    Quietly([&] { typeName = FromUtf8(FieldTypeName(TFieldTypeMap().GetFieldType(dataType))); });
+  }
+  throw Exception(Format(u"Data type can't be encrypted: %s", typeName));
 }
 
 Variant TParamDesc::EncryptValue(TDataTypeCode dataType, const Variant& value) const {

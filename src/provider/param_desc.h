@@ -13,6 +13,9 @@ class TCRCommand;
 class TCRConnection;
 class TFieldDesc;
 
+// "Data type can't be encrypted: %s". Without a name it is that of the code.
+[[noreturn]] void RaiseCannotEncrypt(TDataTypeCode dataType, String typeName = {});
+
 enum TParamDirection : uint8_t { pdUnknown, pdInput, pdOutput, pdInputOutput, pdResult };
 
 // One parameter. Its value is a scalar, a counted object (a LOB, a cursor), or one of these for every row of

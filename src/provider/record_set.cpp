@@ -218,6 +218,17 @@ void TCRRecordSet::Reopen() {
   if (HasSortColumns()) SortItems();
 }
 
+Own<TCRRecordSet> DescribeTable(TCRConnection& connection, const String& tableName,
+                                TCRTransaction* transaction) {
+  Own<TCRRecordSet> table = connection.GetRecordSetClass().Make();
+  table->SetConnection(&connection);
+  table->SetTransaction(transaction);
+  table->SetProp(prFetchAll, true);
+  table->SetCommandSQL(u"SELECT * FROM " + tableName + u" WHERE 1=0");
+  table->Open();
+  return table;
+}
+
 // --- Fields and the record's layout
 
 void TCRRecordSet::ClearFields() {

@@ -116,7 +116,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   // --- Where fields come from, and what an update writes and finds rows by
   void InitUpdatingTable();  // once per open
   void ClearUpdatingTable();
-  TCRTableInfo* GetUpdatingTableInfo() const;  // null when there is none
+  TCRTableInfo* GetUpdatingTableInfo() const;                      // null when there is none
   const TCRTablesInfo& TablesInfo() const { return FTablesInfo; }  // lives as long as the fields
   TFieldDesc* IdentityField() const { return FIdentityField; }
   TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields
@@ -145,8 +145,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   // --- Encryption. The fields named by prEncryptedFields are decrypted when they are fetched.
   const TCREncryptor* Encryptor() const { return FEncryptor; }
   void SetEncryptor(const TCREncryptor* encryptor);  // stays the caller's
-  void CheckEncryptedFields()
-      const;  // before a record is written: names that all miss would leave it in the clear
+  // Before a record is written: a misspelt name, which no table of the query has, would leave it in the clear.
+  void CheckEncryptedFields();
   // The database has the value of a field in its encrypted form. A table may have plain values, too.
   bool IsEncrypted(const TFieldDesc* field, const uint8_t* recBuf) const;
   void SetEncrypted(const TFieldDesc* field, uint8_t* recBuf, bool value);
@@ -319,9 +319,14 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   String FEncryptedFieldNames;      // as set
   TStringList FEncryptedFieldList;  // normalized
   std::vector<TFieldDesc*> FEncryptedFields;
+  bool FEncryptedFieldsChecked = false;
   int FEncryptedBitmapOffset = 0;
   int FPartOffset = -1;  // -1: records come whole
   std::optional<TFieldDescArray> FKeyFieldDescs[2], FDataFieldDescs[2];
 };
+
+// All columns of a table, without rows.
+Own<TCRRecordSet> DescribeTable(TCRConnection& connection, const String& tableName,
+                                TCRTransaction* transaction = nullptr);
 
 }  // namespace tervak

@@ -18,6 +18,8 @@ class TEncryptionTest : public ComponentsTest {
   void SetRows(TDataTypeCode type, const std::vector<Variant>& values) {
     fake::TResult& result = FServer.Results[u"SELECT * FROM EMP"];
     result = {{{u"ID", dtInt32}, {u"SECRET", type, 2000}}, {}};
+    FServer.Results[u"SELECT * FROM EMP WHERE 1=0"] = {
+        {{u"ID", dtInt32}, {u"SECRET", type, 2000}, {u"OTHER", type, 2000}}, {}};
     int id = 0;
     for (const Variant& value : values) result.Rows.push_back({++id, value});
     FServer.OnExecute = [](TCRCommand&) {
@@ -94,12 +96,20 @@ TEST_F(TEncryptionTest, WhatCannotBeReadIsAnError) {
   EXPECT_FALSE(FQuery.Active());
 
   FQuery.Encryption.SetFields(u"ID");
-  EXPECT_EQ(MessageOf([&] { FQuery.Open(); }), u"Data type can't be encrypted: 9");
-  FQuery.Encryption.SetFields(u"SECRT");  // would be written in the clear
-  FQuery.Open();
-  FQuery.Edit();
-  FQuery.FieldByName(u"SECRET").SetAsString(u"x");
-  EXPECT_EQ(MessageOf([&] { FQuery.Post(); }), u"Field SECRT not found");
+  EXPECT_EQ(MessageOf([&] { FQuery.Open(); }), u"Data type can't be encrypted: Integer");
+  for (const char16_t* names : {u"SECRT", u"OTHER, SECRT"}) {  // would be written in the clear
+    FQuery.Close();
+    FQuery.Encryption.SetFields(names);
+    FQuery.Open();
+    FQuery.Edit();
+    FQuery.FieldByName(u"SECRET").SetAsString(u"x");
+    EXPECT_EQ(MessageOf([&] { FQuery.Post(); }), u"Field SECRT not found");
+    FQuery.Cancel();
+  }
+  FStatement.SetSQL(u"UPDATE EMP SET SECRET = :S");
+  FStatement.ParamByName(u"S").SetAsInteger(1);
+  FStatement.ParamByName(u"S").Encryptor = other.GetEncryptMethod();
+  EXPECT_EQ(MessageOf([&] { FStatement.Execute(); }), u"Data type can't be encrypted: Integer");
 }
 
 TEST_F(TEncryptionTest, EndsWithItsEncryptor) {
