@@ -1,5 +1,6 @@
 #include "server/ages.h"
 
+#include <cstdio>
 #include <stdexcept>
 
 namespace tervak::standin {
@@ -19,6 +20,13 @@ StandInServer::Options OfAge(StandInServer::Options options) {
     return options;
   }
   throw std::runtime_error("no server has level " + std::to_string(options.level));
+}
+
+uint32_t VersionNumber(const std::string& text) {
+  int v[5] = {};
+  sscanf(text.c_str(), "%d.%d.%d.%d.%d", &v[0], &v[1], &v[2], &v[3], &v[4]);
+  if (v[0] >= 18) return v[0] << 24 | v[1] << 16 | v[2] << 12 | v[3] << 4 | v[4];
+  return v[0] << 24 | v[1] << 20 | v[2] << 12 | v[3] << 8 | v[4];
 }
 
 }  // namespace tervak::standin

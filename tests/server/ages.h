@@ -6,5 +6,6 @@
 namespace tervak::standin {
 
 StandInServer::Options OfAge(StandInServer::Options options);
+uint32_t VersionNumber(const std::string& version);  // as it travels
 
 }  // namespace tervak::standin

@@ -14,10 +14,14 @@ ObjectPtr Catalogue::Find(const std::string& owner, const std::string& name,
   return o;
 }
 
+ObjectPtr Catalogue::Find(const std::string& name, const std::string& schema) const {
+  const size_t dot = name.find('.');
+  return dot == std::string::npos ? Find("", name, schema)
+                                  : Find(name.substr(0, dot), name.substr(dot + 1), schema);
+}
+
 bool Catalogue::Resolve(const std::string& name, const std::string& schema, Type& type) const {
-  size_t dot = name.find('.');
-  ObjectPtr o = dot == std::string::npos ? Find("", name, schema)
-                                         : Find(name.substr(0, dot), name.substr(dot + 1), schema);
+  ObjectPtr o = Find(name, schema);
   if (!o || o->kind != "TYPE" || o->owner == "SYS") return false;
   if (type.kind != Kind::Ref) type = TypeOf(Kind::Object);
   type.object = o->id;

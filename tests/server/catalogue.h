@@ -67,6 +67,14 @@ struct Catalogue {
     auto found = objects.find({owner, name});
     return found == objects.end() ? nullptr : found->second;
   }
+  void Put(const ObjectPtr& object) {
+    objects[{object->owner, object->name}] = object;
+    byId[object->id] = object;
+  }
+  void Remove(const Object& object) {
+    byId.erase(object.id);
+    objects.erase({object.owner, object.name});
+  }
   // True when the type is the other one or stands under it.
   bool IsA(int type, int base) const {
     while (type > 0 && type != base) type = byId.at(type)->super;
@@ -76,6 +84,7 @@ struct Catalogue {
   bool Resolve(const std::string& name, const std::string& schema, Type& type) const;
   // Without an owner: the schema's own, then PUBLIC's, then what SYS shows to all. Synonyms are followed.
   ObjectPtr Find(const std::string& owner, const std::string& name, const std::string& schema) const;
+  ObjectPtr Find(const std::string& name, const std::string& schema) const;  // [owner .] name
 };
 using CataloguePtr = std::shared_ptr<const Catalogue>;
 

@@ -1,4 +1,4 @@
-// From the connect packet to a session that is logged on.
+// From the connect packet to a client that both sides know enough of to log on.
 //
 // Connect (offsets from the packet's start): version 8, lowest version 10, SDU 14, connect data's length 24
 // and offset 26, connect flags 32 and 33, wide SDU 58. Accept: version 8, SDU 12, TDU 14, flags 22 and 23,
@@ -11,6 +11,7 @@
 
 #include <algorithm>
 
+#include "server/ages.h"
 #include "server/messages.h"
 #include "server/session.h"
 
@@ -32,15 +33,9 @@ const int kStructures[][2] = {{290, 294}, {298, 313}, {315, 323}, {327, 329}, {3
                               {333, 346}, {348, 349}, {354, 355}, {359, 359}, {363, 363},
                               {380, 391}, {393, 401}, {404, 407}, {413, 427}, {429, 433}};
 
+constexpr size_t kHeader = 8;  // of a packet: offsets count from its start
 constexpr int kWideVersion = 315, kCombinedVersion = 319;
 constexpr int kAcceptFlags = 0x1a000001;
-
-uint32_t VersionNumber(const std::string& text) {
-  int v[5] = {};
-  sscanf(text.c_str(), "%d.%d.%d.%d.%d", &v[0], &v[1], &v[2], &v[3], &v[4]);
-  if (v[0] >= 18) return v[0] << 24 | v[1] << 16 | v[2] << 12 | v[3] << 4 | v[4];
-  return v[0] << 24 | v[1] << 20 | v[2] << 12 | v[3] << 8 | v[4];
-}
 
 }  // namespace
 
@@ -62,63 +57,58 @@ void Session::Refuse(int error) {
   FWire.WritePacket(kRefuse, Big(0x2200, 2) + Big(text.size(), 2) + text);
 }
 
+// The connect data: in the packet, or, when it is long, in one of its own.
+std::string Session::ConnectData(const Packet& p) {
+  const size_t length = ReadBig(p.body, 24 - kHeader, 2), offset = ReadBig(p.body, 26 - kHeader, 2);
+  if (offset + length <= p.body.size() + kHeader) return p.body.substr(offset - kHeader, length);
+  const Packet more = FWire.ReadPacket();
+  if (more.type != kData) throw Disconnected("connect data missing");
+  return more.body.substr(2);
+}
+
 bool Session::Connect() {
-  bool resent = false;
-  for (;;) {
-    Packet p = FWire.ReadPacket();
-    if (p.type != kConnect || p.body.size() < 50) throw Disconnected("no connect packet");
-    if (FFaults.resend && !resent) {
-      resent = true;
-      FWire.WritePacket(kResend, "");
-      continue;
-    }
-    auto at = [&](size_t offset, int width) { return ReadBig(p.body, offset - 8, width); };
-    auto version = static_cast<int>(at(8, 2)), lowest = static_cast<int>(at(10, 2));
-    size_t length = at(24, 2), offset = at(26, 2);
-    std::string data;
-    if (offset + length <= p.body.size() + 8) {
-      data = p.body.substr(offset - 8, length);
-    } else {  // long descriptors follow in a packet of their own
-      Packet more = FWire.ReadPacket();
-      if (more.type != kData) throw Disconnected("connect data missing");
-      data = more.body.substr(2);
-    }
-    if (FFaults.refuse) return Refuse(FFaults.refuse), false;
-    if (FFaults.redirect && !(p.flags & 4)) {
-      std::string address = "(ADDRESS=(PROTOCOL=TCP)(HOST=127.0.0.1)(PORT=" + std::to_string(FPort) + "))";
-      FWire.WritePacket(kRedirect, Big(address.size(), 2) + address);
-      return false;
-    }
-    std::string sid = Field(data, "SID"), service = Field(data, "SERVICE_NAME");
-    if (!service.empty()) {
-      if (Lower(service) != Lower(FOptions.service)) return Refuse(12514), false;
-    } else if (Lower(sid) != Lower(FOptions.sid)) {
-      return Refuse(12505), false;
-    }
-    if (lowest > FOptions.packetVersion) return Refuse(12618), false;
-    version = std::min(version, FOptions.packetVersion);
-    bool services = !((at(32, 1) & 4) && (at(33, 1) & 4));
-    bool wide = version >= kWideVersion && p.body.size() >= 62;
-    size_t sdu = std::min<size_t>(wide ? at(58, 4) : at(14, 2), 8192);
-    if (sdu < 512) throw Disconnected("SDU too small");
-    bool combined = version >= kCombinedVersion;
-    int flags = !services ? 0x0404 : combined ? 0xc101 : wide ? 0x4101 : 0x6161;
-    std::string accept = Big(version, 2) + Big(wide ? 0x0c41 : 0, 2) + Big(wide ? 0 : sdu, 2) +
-                         Big(wide ? 0 : 32767, 2) + std::string("\x01\0", 2) + Big(0, 2) +
-                         Big(combined ? 61
-                             : wide   ? 41
-                                      : 32,
-                             2) +
-                         Big(flags, 2) + std::string(8, '\0');
-    if (wide) accept += Big(sdu, 4) + Big(2097152, 4) + std::string(1, '\0');
-    if (combined) accept += Big(kAcceptFlags, 4) + RandomBytes(16);
-    FWire.FCutAfter = FFaults.cutAfterBytes;
-    FWire.FGarbleAt = FFaults.garbleAtByte;
-    FWire.WritePacket(kAccept, accept);
-    FWire.FWideLengths = wide;
-    FWire.FDataSize = sdu;
-    return !services || NetworkServices();
+  Packet p = FWire.ReadPacket();
+  if (FFaults.resend && p.type == kConnect) {
+    FWire.WritePacket(kResend, "");
+    p = FWire.ReadPacket();
   }
+  if (p.type != kConnect || p.body.size() < 50) throw Disconnected("no connect packet");
+  const std::string data = ConnectData(p);
+  if (FFaults.refuse) return Refuse(FFaults.refuse), false;
+  if (FFaults.redirect && !(p.flags & 4)) {
+    const std::string address =
+        "(ADDRESS=(PROTOCOL=TCP)(HOST=127.0.0.1)(PORT=" + std::to_string(FPort) + "))";
+    FWire.WritePacket(kRedirect, Big(address.size(), 2) + address);
+    return false;
+  }
+  const std::string sid = Field(data, "SID"), service = Field(data, "SERVICE_NAME");
+  if (!service.empty() && Lower(service) != Lower(FOptions.service)) return Refuse(12514), false;
+  if (service.empty() && Lower(sid) != Lower(FOptions.sid)) return Refuse(12505), false;
+  if (static_cast<int>(ReadBig(p.body, 10 - kHeader, 2)) > FOptions.packetVersion)
+    return Refuse(12618), false;
+  return Accept(p);
+}
+
+bool Session::Accept(const Packet& p) {
+  auto at = [&](size_t offset, int width) { return ReadBig(p.body, offset - kHeader, width); };
+  const int version = std::min(static_cast<int>(at(8, 2)), FOptions.packetVersion);
+  const bool services = !((at(32, 1) & 4) && (at(33, 1) & 4)), combined = version >= kCombinedVersion,
+             wide = version >= kWideVersion && p.body.size() >= 62;
+  const size_t sdu = std::min<size_t>(wide ? at(58, 4) : at(14, 2), 8192);
+  if (sdu < 512) throw Disconnected("SDU too small");
+  const int flags = !services ? 0x0404 : combined ? 0xc101 : wide ? 0x4101 : 0x6161;
+  const int length = combined ? 61 : wide ? 41 : 32;
+  std::string accept = Big(version, 2) + Big(wide ? 0x0c41 : 0, 2) + Big(wide ? 0 : sdu, 2) +
+                       Big(wide ? 0 : 32767, 2) + std::string("\x01\0", 2) + Big(0, 2) + Big(length, 2) +
+                       Big(flags, 2) + std::string(8, '\0');
+  if (wide) accept += Big(sdu, 4) + Big(2097152, 4) + std::string(1, '\0');
+  if (combined) accept += Big(kAcceptFlags, 4) + RandomBytes(16);
+  FWire.FCutAfter = FFaults.cutAfterBytes;
+  FWire.FGarbleAt = FFaults.garbleAtByte;
+  FWire.WritePacket(kAccept, accept);
+  FWire.FWideLengths = wide;
+  FWire.FDataSize = sdu;
+  return !services || NetworkServices();
 }
 
 // The client's offers (supervisor, authentication, encryption, integrity) and the server's choice: nothing.
@@ -246,153 +236,6 @@ void Session::DataTypes() {
   if (charset != 873 && charset != 871) FMissing = "client character set " + std::to_string(charset);
   FWire.PutByte(mDataTypes);
   FWire.PutRaw(rows + Big(0, 2));
-}
-
-static std::map<std::string, std::string> ReadPairs(Wire& wire, int64_t count) {
-  std::map<std::string, std::string> pairs;
-  for (int64_t i = 0; i < count; ++i) {
-    std::string key = wire.Text(), value = wire.Text();
-    wire.Int();
-    while (!value.empty() && value.back() == '\0') value.pop_back();
-    pairs[key] = value;
-  }
-  return pairs;
-}
-
-static std::string UserOf(const std::string& name) {
-  return name.size() > 1 && name.front() == '"' ? name.substr(1, name.size() - 2) : Upper(name);
-}
-
-// Both phases: user name present, its length, mode, pairs present, their number, two pointers for the answer,
-// the name, the pairs.
-Session::LogonFields Session::ReadLogon() {
-  LogonFields fields;
-  bool named = FWire.Pointer();
-  int64_t length = FWire.Int();
-  fields.mode = FWire.Int();
-  FWire.Pointer();
-  int64_t count = FWire.Int();
-  FWire.Pointer(), FWire.Pointer();
-  fields.user = named ? UserOf(ReadName(length)) : FUser;
-  fields.pairs = ReadPairs(FWire, count);
-  RequestRead();
-  return fields;
-}
-
-// The user's name comes, salt and server key go.
-void Session::LogonOne() {
-  FUser = ReadLogon().user;
-  if (!FMissing.empty()) FWire.Flush(), throw OraError(3120, "two-task conversion routine: " + FMissing);
-  std::string password = Hex(RandomBytes(16));  // for a user that does not exist: nobody can tell
-  {
-    std::lock_guard lock(FDatabase->FUsersLock);
-    auto found = FDatabase->FUsers.find(FUser);
-    if (found != FDatabase->FUsers.end()) password = found->second;
-  }
-  const bool mixed = FOptions.level >= 7;
-  FKeys = std::make_unique<LogonKeys>(FOptions, mixed, FUser, password);
-  std::vector<std::tuple<std::string, std::string, int>> pairs = {
-      {"AUTH_SESSKEY", FKeys->EncryptedServerKey(), 0},
-      {"AUTH_VFR_DATA", Hex(FKeys->Salt()), FKeys->VerifierNumber()}};
-  if (FKeys->Mixes()) {
-    pairs.emplace_back("AUTH_PBKDF2_CSK_SALT", Hex(FKeys->KeySalt()), 0);
-    pairs.emplace_back("AUTH_PBKDF2_VGEN_COUNT", std::to_string(LogonKeys::kPasswordRounds), 0);
-    pairs.emplace_back("AUTH_PBKDF2_SDER_COUNT", std::to_string(LogonKeys::kKeyRounds), 0);
-  }
-  FWire.PutByte(mParameters);
-  FWire.PutInt(static_cast<int64_t>(pairs.size()));
-  for (auto& [key, value, flag] : pairs) FWire.PutText(key), FWire.PutText(value), FWire.PutInt(flag);
-  // Some 12.x servers send 147 bytes more here that nobody knows. This code is none of the known ones, so that
-  // clients have to look for the end.
-  if (FLevel == 11) {
-    FWire.PutByte(mServer), FWire.PutByte(0x0c);
-    for (int i = 0; i < 145; ++i) FWire.PutByte(i * 37 % 251);
-  }
-  PutEnd();
-}
-
-// The client's key and password come; who has them is in. Also changes the password.
-void Session::LogonTwo() {
-  auto [user, mode, pairs] = ReadLogon();
-  if (!FKeys || user != FUser) Raise(1017);
-  bool keyed = FEngine && !pairs.count("AUTH_SESSKEY");
-  bool right = false;
-  try {
-    right = (keyed || FKeys->SetClientKey(pairs["AUTH_SESSKEY"])) &&
-            (keyed && !pairs.count("AUTH_PBKDF2_SPEEDY_KEY") ? [&] {
-              std::string old;
-              std::lock_guard lock(FDatabase->FUsersLock);
-              return FKeys->Decrypt(pairs["AUTH_PASSWORD"], old) && old == FDatabase->FUsers[FUser];
-            }()
-                                                             : FKeys->CheckPassword(pairs["AUTH_PASSWORD"], pairs["AUTH_PBKDF2_SPEEDY_KEY"]));
-  } catch (const OraError&) {  // not hexadecimal
-  }
-  if (!right) Raise(1017);
-  if (mode & 2) {
-    std::string next;
-    if (!FKeys->Decrypt(pairs["AUTH_NEWPASSWORD"], next) || next.empty())
-      throw OraError(988, "missing or invalid password(s)");
-    std::lock_guard lock(FDatabase->FUsersLock);
-    FDatabase->FUsers[FUser] = next;
-  } else if (FFaults.passwordExpiresInDays == 0) {
-    Raise(28001);
-  }
-  if (FEngine) {  // only the password was to change
-    FWire.PutByte(mParameters);
-    FWire.PutInt(0);
-    return PutEnd();
-  }
-  bool privileged = mode & (0x20 | 0x40 | 0x400000 | 0x1000000 | 0x2000000 | 0x4000000);
-  if (privileged && FUser != "SYS") Raise(1031);
-  if (!privileged && FUser == "SYS")
-    throw OraError(28009, "connection as SYS should be as SYSDBA or SYSOPER");
-  FEngine = std::make_unique<Engine>(FDatabase, FUser, [this] { return FWire.BreakPending(); });
-  FEngine->sid = FId;
-  if (!pairs["AUTH_ALTER_SESSION"].empty()) FEngine->RunControl(*Parse(pairs["AUTH_ALTER_SESSION"]));
-  std::vector<std::pair<std::string, std::string>> answer = {
-      {"AUTH_VERSION_STRING", "- Production"},
-      {"AUTH_VERSION_SQL", "24"},
-      {"AUTH_XACTION_TRAITS", "3"},
-      {"AUTH_VERSION_NO", std::to_string(VersionNumber(FOptions.version))},
-      {"AUTH_VERSION_STATUS", "0"},
-      {"AUTH_CAPABILITY_TABLE", ""},
-      {"AUTH_LAST_LOGIN", "787D0C190A0B0C00000000"},
-      {std::string("AUTH_DBNAME\0", FLevel >= 7 ? 12 : 11), Upper(FOptions.sid)},
-      {"AUTH_SESSION_ID", std::to_string(FId)},
-      {"AUTH_SERIAL_NUM", std::to_string(FId * 7 + 1)},
-      {"AUTH_INSTANCE_NO", "1"},
-      {"AUTH_SC_SERVER_HOST", "localhost"},
-      {"AUTH_SC_SERVICE_NAME", FOptions.service},
-      {"AUTH_SC_INSTANCE_NAME", FOptions.sid},
-      {"AUTH_INSTANCENAME", FOptions.sid}};
-  if (!FFaults.omitProof) {
-    std::string proof = FKeys->Proof();
-    if (FFaults.wrongProof) proof = Hex(RandomBytes(48));
-    answer.emplace_back("AUTH_SVR_RESPONSE", proof);
-  }
-  if (FFaults.passwordExpiresInDays > 0) {
-    std::string text = "ORA-28002: the password will expire within " +
-                       std::to_string(FFaults.passwordExpiresInDays) + " days\n";
-    FWire.PutByte(mWarning);
-    FWire.PutInt(28002), FWire.PutInt(static_cast<int64_t>(text.size())), FWire.PutInt(0);
-    FWire.PutBytes(text);
-  }
-  FWire.PutByte(mParameters);
-  FWire.PutInt(static_cast<int64_t>(answer.size()));
-  for (auto& [key, value] : answer) FWire.PutText(key), FWire.PutText(value), FWire.PutInt(0);
-  FZoneChanged = true;
-  PutEnd();
-}
-
-void Session::SendVersion() {
-  FWire.Pointer(), FWire.Int(), FWire.Pointer(), FWire.Pointer();
-  RequestRead();
-  std::string banner = "Oracle Database Release " + FOptions.version + " - 64bit Production\nStand-in server";
-  FWire.PutByte(mParameters);
-  FWire.PutInt(static_cast<int64_t>(banner.size()));
-  FWire.PutBytes(banner);
-  FWire.PutInt(VersionNumber(FOptions.version));
-  PutStatus();
 }
 
 void Session::Run() {

@@ -6,6 +6,9 @@
 #include <stdexcept>
 
 #include "server/ages.h"
+#include "server/dictionary.h"
+#include "server/engine.h"
+#include "server/sql_text.h"
 
 namespace tervak::standin {
 
@@ -68,6 +71,33 @@ int64_t Database::Sequence(const std::string& name, bool next, std::map<std::str
 void Database::SetSequence(const std::string& name, int64_t start, int64_t increment) {
   std::lock_guard lock(FLock);
   FSequences[name] = {start, increment};
+}
+
+// ---- a new one
+
+static ObjectPtr MakeManyRows(Engine& engine, const Catalogue& catalogue, int64_t rows) {
+  auto t = std::make_shared<Object>(*catalogue.Exact("SYS", "GENERATED_ROWS"));
+  t->owner = "SCOTT";
+  t->name = "MANY_ROWS";
+  t->kind = "TABLE";
+  t->id = ++engine.database().FNextId;
+  engine.Exec("CREATE VIRTUAL TABLE " + Quote(t->Table()) + " USING generated_rows(" + std::to_string(rows) +
+              ")");
+  return t;
+}
+
+std::shared_ptr<Database> MakeDatabase(const StandInServer::Options& options) {
+  auto database = std::make_shared<Database>(options);
+  Engine engine(database, "SYS", nullptr);
+  MakeLobTables(engine);
+  engine.Begin();
+  auto catalogue = std::make_shared<Catalogue>(*database->Current());
+  MakeDictionary(engine.Connection(), *catalogue);
+  if (options.manyRows) catalogue->Put(MakeManyRows(engine, *catalogue, options.manyRows));
+  FillDictionary(engine.Connection(), *catalogue, database->FOptions);
+  engine.Commit();
+  database->Publish(catalogue);
+  return database;
 }
 
 }  // namespace tervak::standin

@@ -179,11 +179,10 @@ Change Engine::Run(const Translated& change, const Names& names, const ValueOf& 
   return result;
 }
 
-Datum Engine::Evaluate(const Expr& e, const Names& names, const ValueOf& value, Type* type) {
+Typed Engine::Evaluate(const Expr& e, const Names& names, const ValueOf& value) {
   Translated t = Translator(FDatabase->Current(), schema, names).Value(e);
-  if (type) *type = t.columns[0].type;
   auto rows = Open(t, names, value);
-  return rows->Next() ? rows->Value(0) : Datum();
+  return {rows->Next() ? rows->Value(0) : Datum(), t.columns[0].type};
 }
 
 }  // namespace tervak::standin

@@ -49,7 +49,7 @@ class Engine final : public Context {
   Translated Translate(const Dml& change, const Names& names);
   std::unique_ptr<Rows> Open(const Translated& query, const Names& names, const ValueOf& value);
   Change Run(const Translated& change, const Names& names, const ValueOf& value);
-  Datum Evaluate(const Expr& e, const Names& names, const ValueOf& value, Type* type = nullptr);
+  Typed Evaluate(const Expr& e, const Names& names, const ValueOf& value);
   void RunDdl(const Parsed& statement);
   void RunControl(const Parsed& statement);  // COMMIT, ROLLBACK, SAVEPOINT, ALTER SESSION ...
 
@@ -79,8 +79,8 @@ class Engine final : public Context {
 
   int64_t Sequence(const std::string& name, bool next) override;
   Database& database() { return *FDatabase; }
+  sqlite3* Connection() { return FDb; }
   void Exec(const std::string& sql);
-  void Build(Catalogue& catalogue);  // an empty database: SYS's objects and the generated table
   [[noreturn]] void Fail(const Object* table = nullptr);  // SQLite's error as the server's
   bool Interrupted() const { return FInterrupted && FInterrupted(); }
   std::vector<std::string> FSessionChanges;  // NLS settings changed by the last call
@@ -111,6 +111,10 @@ class Engine final : public Context {
   std::unique_ptr<Lobs> FLobs;
 };
 
+// A database with SYS's objects, and SCOTT.MANY_ROWS when the options ask for it.
+std::shared_ptr<Database> MakeDatabase(const StandInServer::Options& options);
+
+void MakeLobTables(Engine& engine);
 std::unique_ptr<Lobs> MakeLobs(sqlite3* db);
 
 // Runs a PL/SQL block. `binds` come in with the client's values and go out with the block's.

@@ -1,5 +1,7 @@
 // generated_rows(n): rows of eight columns out of nothing, to try how fast they travel.
-#include <cstring>
+#include <charconv>
+#include <cstdint>
+#include <iterator>
 
 #include "server/functions.h"
 
@@ -78,60 +80,57 @@ int RowsId(sqlite3_vtab_cursor* c, sqlite3_int64* id) {
   *id = reinterpret_cast<RowsCursor*>(c)->row;
   return SQLITE_OK;
 }
-int RowsColumn(sqlite3_vtab_cursor* cur, sqlite3_context* c, int column) {
-  int64_t r = reinterpret_cast<RowsCursor*>(cur)->row;
-  char text[64];
-  switch (column) {
-    case 0:
-      PutNumber(c, r);
-      break;
-    case 1: {
-      static const char* const names[] = {"Anders", "Beatrix",   "Chloé", "Dmitri",
-                                          "Émile",  "Françoise", "Gül",   "Håkon"};
-      sqlite3_result_text(c, names[r & 7], -1, SQLITE_STATIC);
-      break;
-    }
-    case 2: {
-      uint32_t v = static_cast<uint32_t>(r * 2654435761u);
-      for (int i = 0; i < 8; ++i, v >>= 4) text[i] = static_cast<char>('A' + (v & 15));
-      sqlite3_result_text(c, text, 8, SQLITE_TRANSIENT);
-      break;
-    }
-    case 3:
-      PutNumber(c, r * 37 % 1000000, static_cast<int>(r % 100));
-      break;
-    case 4: {
-      char b[7] = {120,
-                   static_cast<char>(100 + r % 30),
-                   static_cast<char>(r % 12 + 1),
-                   static_cast<char>(r % 28 + 1),
-                   static_cast<char>(r % 24 + 1),
-                   static_cast<char>(r % 60 + 1),
-                   1};
-      sqlite3_result_blob(c, b, 7, SQLITE_TRANSIENT);
-      break;
-    }
-    case 5:
-      if (r % 5 == 0) break;  // null
-      memcpy(text, "a note on row ", 14);
-      {
-        int n = 14;
-        char digits[20];
-        int d = 0;
-        for (int64_t x = r; x; x /= 10) digits[d++] = static_cast<char>('0' + x % 10);
-        while (d) text[n++] = digits[--d];
-        sqlite3_result_text(c, text, n, SQLITE_TRANSIENT);
-      }
-      break;
-    case 6:
-      PutNumber(c, r % 10, static_cast<int>(r * 7 % 100));
-      break;
-    case 7: {
-      uint64_t v = r * 0x9e3779b97f4a7c15ull;
-      sqlite3_result_blob(c, &v, 8, SQLITE_TRANSIENT);
-      break;
-    }
-  }
+// ---- the columns, each out of the row's number
+
+void PutName(sqlite3_context* c, int64_t row) {
+  static const char* const names[] = {"Anders", "Beatrix",   "Chloé", "Dmitri",
+                                      "Émile",  "Françoise", "Gül",   "Håkon"};
+  sqlite3_result_text(c, names[row & 7], -1, SQLITE_STATIC);
+}
+
+void PutCode(sqlite3_context* c, int64_t row) {
+  char text[8];
+  auto v = static_cast<uint32_t>(row * 2654435761u);
+  for (char& letter : text) letter = static_cast<char>('A' + (v & 15)), v >>= 4;
+  sqlite3_result_text(c, text, sizeof text, SQLITE_TRANSIENT);
+}
+
+void PutCreated(sqlite3_context* c, int64_t row) {
+  const char date[7] = {120,
+                        static_cast<char>(100 + row % 30),
+                        static_cast<char>(row % 12 + 1),
+                        static_cast<char>(row % 28 + 1),
+                        static_cast<char>(row % 24 + 1),
+                        static_cast<char>(row % 60 + 1),
+                        1};
+  sqlite3_result_blob(c, date, sizeof date, SQLITE_TRANSIENT);
+}
+
+void PutNote(sqlite3_context* c, int64_t row) {
+  if (row % 5 == 0) return;  // null
+  char text[40] = "a note on row ";
+  const char* end = std::to_chars(text + 14, std::end(text), row).ptr;
+  sqlite3_result_text(c, text, static_cast<int>(end - text), SQLITE_TRANSIENT);
+}
+
+void PutData(sqlite3_context* c, int64_t row) {
+  const uint64_t v = row * 0x9e3779b97f4a7c15ull;
+  sqlite3_result_blob(c, &v, sizeof v, SQLITE_TRANSIENT);
+}
+
+constexpr void (*kColumns[])(sqlite3_context*, int64_t) = {
+    [](sqlite3_context* c, int64_t row) { PutNumber(c, row); },
+    PutName,
+    PutCode,
+    [](sqlite3_context* c, int64_t row) { PutNumber(c, row * 37 % 1000000, static_cast<int>(row % 100)); },
+    PutCreated,
+    PutNote,
+    [](sqlite3_context* c, int64_t row) { PutNumber(c, row % 10, static_cast<int>(row * 7 % 100)); },
+    PutData};
+
+int RowsColumn(sqlite3_vtab_cursor* cursor, sqlite3_context* c, int column) {
+  if (column < static_cast<int>(std::size(kColumns)))
+    kColumns[column](c, reinterpret_cast<RowsCursor*>(cursor)->row);
   return SQLITE_OK;
 }
 

@@ -71,137 +71,167 @@ std::string Session::FileOf(std::string_view locator) const {
   return parts[0] + '\0' + parts[1];
 }
 
-void Session::LobCall(bool answer) {
+// What came, and what goes back.
+struct Session::LobRequest {
+  int64_t operation = 0;
+  std::string locator, data;
+  int64_t offset = 0, amount = 0;  // in characters or bytes
+  Kind kind = Kind::Null;          // of a new value
+  bool charset = false, hasAmount = false, flagWanted = false;
+  bool flag = false;
+
+  bool IsFile() const {
+    return operation != kNew && locator.size() > 4 && static_cast<uint8_t>(locator[4]) & 8;
+  }
+  void NeedOffset() const {
+    if (offset < 1) throw OraError(24801, "illegal parameter value in OCI lob function");
+  }
+};
+
+Session::LobRequest Session::ReadLobRequest() {
   Wire& w = FWire;
-  bool first = w.Pointer();
-  int64_t firstLength = w.Int();
-  bool second = w.Pointer();
-  int64_t secondLength = w.Int();
-  int64_t shortOffset = w.Int(), shortSecond = w.Int();
-  bool charset = w.Pointer();
+  LobRequest r;
+  const bool first = w.Pointer();
+  const int64_t firstLength = w.Int();
+  const bool second = w.Pointer();
+  const int64_t secondLength = w.Int();
+  const int64_t shortOffset = w.Int(), shortSecond = w.Int();
+  r.charset = w.Pointer();
   w.Pointer();
-  bool flagWanted = w.Pointer();
-  int64_t operation = w.Int();
+  r.flagWanted = w.Pointer();
+  r.operation = w.Int();
   w.Pointer(), w.Pointer();
-  int64_t offset = w.Int(), secondOffset = w.Int();
-  bool hasAmount = w.Pointer();
+  r.offset = w.Int();
+  const int64_t secondOffset = w.Int();
+  r.hasAmount = w.Pointer();
   if (w.Raw(6) != std::string(6, '\0')) throw BadField("three numbers that are not 0");
   if (firstLength > 1 << 24 || secondLength > 1 << 24) throw BadField("a locator of that length");
-  std::string locator = first ? w.Raw(firstLength) : "";
+  if (first) r.locator = w.Raw(firstLength);
   if (second) w.Raw(secondLength);
-  if (operation == kNew && charset) w.Int();
-  std::string data;
-  if (operation == kWrite) {
+  if (r.operation == kNew && r.charset) w.Int();
+  if (r.operation == kWrite) {
     if (w.Byte() != mLobData) throw BadField("no LOB data");
-    data = w.Bytes();
+    r.data = w.Bytes();
   }
-  int64_t amount = hasAmount ? w.Int() : 0;
-  if (answer) RequestRead();
+  if (r.hasAmount) r.amount = w.Int();
+  for (int64_t type :
+       {secondOffset, r.offset, shortSecond, shortOffset})  // one of them has a new value's type
+    if (type == kClob || type == kBlob) r.kind = KindOf(static_cast<int>(type));
+  return r;
+}
 
-  Lobs& lobs = *FEngine->lobs;
-  if (operation == kFreeList || !answer) {
-    for (size_t at = 0; at + kLocator <= locator.size(); at += kLocator)
-      lobs.Free(LobId(locator.substr(at, kLocator)));
+void Session::LobCall(bool answer) {
+  LobRequest r = ReadLobRequest();
+  if (answer) RequestRead();
+  if (r.operation == kFreeList || !answer) {
+    for (size_t at = 0; at + kLocator <= r.locator.size(); at += kLocator)
+      FEngine->lobs->Free(LobId(r.locator.substr(at, kLocator)));
     if (answer) PutEnd();
     return;
   }
-  bool flag = false, isNew = operation == kNew;
-  bool file = !isNew && locator.size() > 4 && static_cast<uint8_t>(locator[4]) & 8;
-  if (file) {
-    std::string name = FileOf(locator), path = name;
-    path[path.find('\0')] = '/';
-    auto found = FOptions.files.find(path);
-    bool open = FOpenFiles.count(name);
-    if (operation != kFileIsOpen && operation != kIsOpen && operation != kFileClose && operation != kClose &&
-        found == FOptions.files.end())
-      Raise(22285);
-    switch (operation) {
-      case kLength:
-        amount = static_cast<int64_t>(found->second.size());
-        break;
-      case kFileExists:
-        flag = true;
-        break;
-      case kFileIsOpen:
-      case kIsOpen:
-        flag = open;
-        break;
-      case kFileOpen:
-      case kOpen:
-        FOpenFiles.insert(name);
-        break;
-      case kFileClose:
-      case kClose:
-        FOpenFiles.erase(name);
-        break;
-      case kRead: {
-        if (!open) throw OraError(22289, "cannot perform FILEREAD operation on an unopened file or LOB");
-        if (offset < 1) throw OraError(24801, "illegal parameter value in OCI lob function");
-        std::string part = static_cast<size_t>(offset) > found->second.size()
-                               ? ""
-                               : found->second.substr(offset - 1, amount);
-        amount = static_cast<int64_t>(part.size());
-        w.PutByte(mLobData);
-        w.PutBytes(part);
-        break;
-      }
-      default:
-        throw OraError(22275, "a BFILE can only be read");
-    }
-  } else if (isNew) {
-    bool clob = false, known = false;
-    for (int64_t v : {secondOffset, offset, shortSecond, shortOffset})
-      if (v == 112 || v == 113) clob = v == 112, known = true;
-    if (!known) throw OraError(24801, "illegal parameter value in OCI lob function");
-    Kind kind = clob ? Kind::Clob : Kind::Blob;
-    locator = Locator(lobs.Create(kind, {}, true), kind);
+  if (r.operation == kNew) {
+    if (r.kind == Kind::Null) throw OraError(24801, "illegal parameter value in OCI lob function");
+    r.locator = Locator(FEngine->lobs->Create(r.kind, {}, true), r.kind);
+  } else if (r.IsFile()) {
+    CallFile(r);
   } else {
-    std::string id = LobId(locator);
-    int64_t unit = locator[4] & 2 ? 2 : 1;
-    const bool narrow = unit == 2 && !locator[6];
-    if ((operation == kRead || operation == kWrite) && offset < 1)
-      throw OraError(24801, "illegal parameter value in OCI lob function");
-    switch (operation) {
-      case kLength:
-        amount = lobs.Size(id) / unit;
-        break;
-      case kChunkSize:
-        amount = 8132;
-        break;
-      case kRead: {
-        std::string part = lobs.Read(id, (offset - 1) * unit, amount * unit);
-        amount = static_cast<int64_t>(part.size()) / unit;
-        w.PutByte(mLobData);
-        w.PutBytes(narrow ? Utf8(part) : part);
-        break;
-      }
-      case kWrite:
-        if (narrow) data = Utf16(data);
-        if (data.size() % unit) throw OraError(24801, "illegal parameter value in OCI lob function");
-        lobs.Write(id, (offset - 1) * unit, data);
-        amount = static_cast<int64_t>(data.size()) / unit;
-        break;
-      case kTrim:
-        lobs.Trim(id, amount * unit);
-        break;
-      case kFree:
-        lobs.Free(id);
-        break;
-      case kOpen:
-      case kClose:
-        break;
-      case kIsOpen:
-        break;
-      default:
-        throw OraError(3001, "unimplemented feature: LOB operation " + std::to_string(operation));
-    }
+    CallLob(r);
   }
+  Wire& w = FWire;
   w.PutByte(mParameters);
-  w.PutRaw(locator);
-  if (isNew && charset) w.PutInt(873), w.PutByte(0);
-  if (hasAmount) w.PutInt(amount);
-  if (flagWanted) w.PutByte(flag);
+  w.PutRaw(r.locator);
+  if (r.operation == kNew && r.charset) w.PutInt(873), w.PutByte(0);
+  if (r.hasAmount) w.PutInt(r.amount);
+  if (r.flagWanted) w.PutByte(r.flag);
   PutEnd();
+}
+
+void Session::PutLobData(std::string_view data) {
+  FWire.PutByte(mLobData);
+  FWire.PutBytes(data);
+}
+
+void Session::CallFile(LobRequest& r) {
+  const std::string name = FileOf(r.locator);
+  const bool open = FOpenFiles.count(name);
+  switch (r.operation) {  // these need no file
+    case kFileIsOpen:
+    case kIsOpen:
+      r.flag = open;
+      return;
+    case kFileClose:
+    case kClose:
+      FOpenFiles.erase(name);
+      return;
+  }
+  std::string path = name;
+  path[path.find('\0')] = '/';
+  const auto found = FOptions.files.find(path);
+  if (found == FOptions.files.end()) Raise(22285);
+  const std::string& contents = found->second;
+  switch (r.operation) {
+    case kLength:
+      r.amount = static_cast<int64_t>(contents.size());
+      break;
+    case kFileExists:
+      r.flag = true;
+      break;
+    case kFileOpen:
+    case kOpen:
+      FOpenFiles.insert(name);
+      break;
+    case kRead: {
+      if (!open) throw OraError(22289, "cannot perform FILEREAD operation on an unopened file or LOB");
+      r.NeedOffset();
+      const std::string part = contents.substr(std::min<size_t>(r.offset - 1, contents.size()), r.amount);
+      r.amount = static_cast<int64_t>(part.size());
+      PutLobData(part);
+      break;
+    }
+    default:
+      throw OraError(22275, "a BFILE can only be read");
+  }
+}
+
+void Session::CallLob(LobRequest& r) {
+  Lobs& lobs = *FEngine->lobs;
+  const std::string id = LobId(r.locator);
+  const int64_t unit = r.locator[4] & 2 ? 2 : 1;
+  const bool narrow = unit == 2 && !r.locator[6];  // text comes and goes in the client's character set
+  switch (r.operation) {
+    case kLength:
+      r.amount = lobs.Size(id) / unit;
+      break;
+    case kChunkSize:
+      r.amount = 8132;
+      break;
+    case kRead: {
+      r.NeedOffset();
+      const std::string part = lobs.Read(id, (r.offset - 1) * unit, r.amount * unit);
+      r.amount = static_cast<int64_t>(part.size()) / unit;
+      PutLobData(narrow ? Utf8(part) : part);
+      break;
+    }
+    case kWrite:
+      r.NeedOffset();
+      if (narrow) r.data = Utf16(r.data);
+      if (r.data.size() % unit) throw OraError(24801, "illegal parameter value in OCI lob function");
+      lobs.Write(id, (r.offset - 1) * unit, r.data);
+      r.amount = static_cast<int64_t>(r.data.size()) / unit;
+      break;
+    case kTrim:
+      lobs.Trim(id, r.amount * unit);
+      break;
+    case kFree:
+      lobs.Free(id);
+      break;
+    case kOpen:
+    case kClose:
+    case kIsOpen:
+      break;
+    default:
+      throw OraError(3001, "unimplemented feature: LOB operation " + std::to_string(r.operation));
+  }
 }
 
 }  // namespace tervak::standin

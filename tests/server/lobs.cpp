@@ -190,6 +190,11 @@ class StoredLobs final : public Lobs {
 
 }  // namespace
 
+void MakeLobTables(Engine& engine) {
+  engine.Exec("CREATE TABLE \"$lobs\" (id INTEGER PRIMARY KEY, size INTEGER)");
+  engine.Exec("CREATE TABLE \"$chunks\" (key INTEGER PRIMARY KEY, data BLOB)");
+}
+
 std::unique_ptr<Lobs> MakeLobs(sqlite3* db) { return std::make_unique<StoredLobs>(db); }
 
 }  // namespace tervak::standin

@@ -52,8 +52,10 @@ class Parser {
   SelectPtr ParseSelect();
   std::shared_ptr<Dml> ParseDml();
   CodePtr ParseBlock();  // from DECLARE or BEGIN
-  std::vector<Variable> ParseParameters();
-  void ParseDeclarations(Code& block);  // up to BEGIN
+  // From PROCEDURE or FUNCTION on: the head ends before IS.
+  Variable ParseHead();
+  Variable ParseTypeDeclaration();  // behind TYPE
+  RoutinePtr ParseRoutine();
 
   // Placeholders in order of appearance; in PL/SQL each name once.
   std::vector<std::string> FBinds;
@@ -138,9 +140,9 @@ class Parser {
   CodeList ParseStatements(std::initializer_list<std::string_view> ends);
   void ParseBody(Code& block);  // from BEGIN to END
   std::vector<Handler> ParseHandlers();
-  void ParseSubprogram(Code& block);
+  std::vector<Variable> ParseParameters();
+  void ParseDeclarations(Code& block);  // up to BEGIN
   Variable ParseCursorDeclaration();
-  Variable ParseTypeDeclaration();
   Variable ParseVariable();
   void ParseNothing(Code&) {}
   void ParseIf(Code& code);

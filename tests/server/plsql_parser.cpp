@@ -62,7 +62,7 @@ void Parser::ParseDeclarations(Code& block) {
   while (!Is("BEGIN")) {
     if (AtEnd()) Fail(6550);
     if (IsAny({"PROCEDURE", "FUNCTION"})) {
-      ParseSubprogram(block);
+      block.subprograms.push_back(ParseRoutine());
       continue;
     }
     if (Accept("PRAGMA")) {
@@ -76,17 +76,24 @@ void Parser::ParseDeclarations(Code& block) {
   }
 }
 
-void Parser::ParseSubprogram(Code& block) {
+Variable Parser::ParseHead() {
   Variable v;
   const bool function = Take().text == "FUNCTION";
-  v.name = Identifier();
+  v.name = ParseTableName().name;
   v.parameters = ParseParameters();
   if (function) Expect("RETURN"), ParseTypeOf(v);
-  if (!Accept("IS")) Expect("AS");
-  CodePtr body = MakeCode(Code::Block, Peek().position);
-  ParseDeclarations(*body);
-  ParseBody(*body);
-  block.subprograms.emplace_back(v, body);
+  return v;
+}
+
+RoutinePtr Parser::ParseRoutine() {
+  auto routine = std::make_shared<Routine>();
+  routine->header = ParseHead();
+  while (!AtEnd() && !IsAny({"IS", "AS"})) Take();  // AUTHID, DETERMINISTIC ...
+  Take();
+  routine->body = MakeCode(Code::Block, Peek().position);
+  ParseDeclarations(*routine->body);
+  ParseBody(*routine->body);
+  return routine;
 }
 
 Variable Parser::ParseCursorDeclaration() {

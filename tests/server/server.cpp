@@ -13,7 +13,6 @@
 #include <thread>
 #include <utility>
 
-#include "server/dictionary.h"
 #include "server/engine.h"
 #include "server/sample.h"
 #include "server/session.h"
@@ -94,18 +93,7 @@ StandInServer::StandInServer() : StandInServer(Options()) {}
 
 StandInServer::StandInServer(Options options) : FState(std::make_shared<State>()) {
   State& s = *FState;
-  s.database = std::make_shared<Database>(options);
-  {
-    Engine engine(s.database, "SYS", nullptr);
-    engine.Exec(
-        "CREATE TABLE \"$lobs\" (id INTEGER PRIMARY KEY, size INTEGER); CREATE TABLE \"$chunks\" (key "
-        "INTEGER PRIMARY KEY, data BLOB)");
-    engine.Begin();
-    auto catalogue = std::make_shared<Catalogue>(*s.database->Current());
-    engine.Build(*catalogue);
-    engine.Commit();
-    s.database->Publish(catalogue);
-  }
+  s.database = MakeDatabase(options);
   for (auto& statement : SampleStatements()) Execute(statement);
   s.socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   int one = 1;

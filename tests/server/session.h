@@ -1,5 +1,7 @@
-// One client's session: the conversation on the wire. connection.cpp brings it up, calls.cpp answers its
-// calls.
+// One client's session: the conversation on the wire.
+//
+// connection.cpp and logon_calls.cpp bring it up, calls.cpp has its calls and what ends each; execute.cpp runs statements,
+// rows.cpp, objects.cpp and lob_calls.cpp send and read values.
 #pragma once
 
 #include <functional>
@@ -67,6 +69,8 @@ class Session {
   };
 
   bool Connect();
+  bool Accept(const Packet& connect);
+  std::string ConnectData(const Packet& connect);
   void Refuse(int error);
   bool NetworkServices();
   void Negotiate();
@@ -80,6 +84,10 @@ class Session {
   LogonFields ReadLogon();
   void LogonOne();
   void LogonTwo();
+  bool CheckPassword(std::map<std::string, std::string>& pairs);
+  void ChangePassword(const std::string& encrypted);
+  void PutExpiryWarning();
+  void PutSessionFacts();
   void SendVersion();
 
   std::string ReadName(int64_t length);  // the user's name, or a statement
@@ -91,6 +99,11 @@ class Session {
   void ExecuteAgain(bool fetch);
   void Fetch();
   void LobCall(bool answer);
+  struct LobRequest;
+  LobRequest ReadLobRequest();
+  void CallFile(LobRequest& request);
+  void CallLob(LobRequest& request);
+  void PutLobData(std::string_view data);
   Cursor& ParseCursor(int64_t id, std::string text);
   void ReadExecute(ExecuteRequest& request, Cursor*& cursor);
   void RunCursor(Cursor& cursor, const ExecuteRequest& request);

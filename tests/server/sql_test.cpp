@@ -1,7 +1,6 @@
 // The server's answers to SQL are what the client's tests lean on, so they are checked against known ones.
 #include <gtest/gtest.h>
 
-#include "server/dictionary.h"
 #include "server/engine.h"
 #include "server/server.h"
 
@@ -10,17 +9,7 @@ namespace {
 
 class SqlAnswers : public testing::Test {
  protected:
-  SqlAnswers()
-      : FDatabase(std::make_shared<Database>(StandInServer::Options())),
-        FEngine(FDatabase, "SCOTT", nullptr) {
-    FEngine.Exec(
-        "CREATE TABLE \"$lobs\" (id INTEGER PRIMARY KEY, size INTEGER); CREATE TABLE \"$chunks\" (key "
-        "INTEGER PRIMARY KEY, data BLOB)");
-    FEngine.Begin();
-    auto catalogue = std::make_shared<Catalogue>(*FDatabase->Current());
-    FEngine.Build(*catalogue);
-    FEngine.Commit();
-    FDatabase->Publish(catalogue);
+  SqlAnswers() : FDatabase(MakeDatabase({})), FEngine(FDatabase, "SCOTT", nullptr) {
     Run("create table t (id number(5) primary key, name varchar2(4), n number, d date, c char(3), lob clob)");
     Run("insert into t values (1, 'żółw', 12345678901234567890123456789012345678, date '2024-02-29', 'a', "
         "'long')");

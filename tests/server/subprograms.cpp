@@ -26,53 +26,48 @@ void Resolve(const Catalogue& c, const std::string& schema, Variable& v) {
 
 }  // namespace
 
+// Those of one name are told apart by numbers.
+static void NumberOverloads(std::vector<Subprogram>& all) {
+  std::map<std::string, std::vector<Subprogram*>> byName;
+  for (auto& s : all) byName[s.header.name].push_back(&s);
+  for (auto& [name, same] : byName)
+    for (size_t i = 0; same.size() > 1 && i < same.size(); ++i) same[i]->overload = static_cast<int>(i) + 1;
+}
+
 std::vector<Subprogram> SubprogramsOf(const Catalogue& catalogue, const Object& o) {
   std::vector<Subprogram> found;
   const bool package = o.kind == "PACKAGE";
   if (!package && o.kind != "PROCEDURE" && o.kind != "FUNCTION") return found;
   Parser p(o.text);
   p.FPlsql = true;
-  p.Take();
-  p.ParseTableName();
-  std::map<std::string, Type> tables;
-  auto head = [&](const std::string& name) {
-    Subprogram s;
-    s.header.name = name;
-    s.header.parameters = p.ParseParameters();
+  std::map<std::string, Type> tables;  // elements of the table types that the package declares
+  auto addHead = [&] {
+    Subprogram s{p.ParseHead()};
     for (auto& v : s.header.parameters) {
       if (auto t = tables.find(v.like); t != tables.end())
         v.type = TypeOf(Kind::Table), v.element = t->second;
       Resolve(catalogue, o.owner, v);
     }
-    if (p.Accept("RETURN")) {
-      s.header.type = p.ParseType(&s.header.like, &s.header.row);
-      Resolve(catalogue, o.owner, s.header);
-    }
-    found.push_back(s);
+    Resolve(catalogue, o.owner, s.header);
+    found.push_back(std::move(s));
   };
   if (!package) {
-    head(o.name);
+    addHead();
     return found;
   }
+  p.Take();
+  p.ParseTableName();
   if (!p.Accept("IS")) p.Expect("AS");
   while (!p.Is("END")) {
     if (p.Accept("TYPE")) {
-      std::string name = p.Identifier();
-      p.Expect("IS");
-      p.Expect("TABLE OF");
-      tables[name] = p.ParseType();
-      p.Expect("INDEX BY");
-      p.ParseType();
+      const Variable t = p.ParseTypeDeclaration();
+      tables[t.name] = t.element;
     } else {
-      p.Take();
-      head(p.Identifier());
+      addHead();
     }
     p.Expect(";");
   }
-  std::map<std::string, std::vector<Subprogram*>> same;
-  for (auto& s : found) same[s.header.name].push_back(&s);
-  for (auto& [name, all] : same)
-    for (size_t i = 0; all.size() > 1 && i < all.size(); ++i) all[i]->overload = static_cast<int>(i) + 1;
+  NumberOverloads(found);
   return found;
 }
 

@@ -59,6 +59,9 @@ struct Expr {
   std::vector<Order> order;
 };
 
+// With the qualifier.
+inline std::string FullName(const Expr& e) { return (e.qualifier.empty() ? "" : e.qualifier + ".") + e.name; }
+
 ExprPtr MakeExpr(Expr::Op op, int position, std::string name = {}, std::vector<ExprPtr> args = {});
 
 struct From {
@@ -126,6 +129,10 @@ struct Variable {
   bool isType = false;  // a type's declaration
 };
 
+// A procedure or function.
+struct Routine;
+using RoutinePtr = std::shared_ptr<const Routine>;
+
 struct Code;
 using CodePtr = std::shared_ptr<Code>;
 using CodeList = std::vector<CodePtr>;
@@ -172,11 +179,16 @@ struct Code {
   SelectPtr query;
   std::shared_ptr<Dml> change;
   std::vector<Variable> variables;
-  std::vector<std::pair<Variable, CodePtr>> subprograms;
+  std::vector<RoutinePtr> subprograms;
   CodeList body;
   std::vector<std::pair<ExprPtr, CodeList>> branches;  // IF
   std::vector<Handler> handlers;                       // EXCEPTION
   int position = 0;
+};
+
+struct Routine {
+  Variable header;  // a function's type is its result
+  CodePtr body;
 };
 
 }  // namespace tervak::standin

@@ -2,7 +2,8 @@
 
 #include <cctype>
 #include <cstdint>
-#include <stdexcept>
+
+#include "server/errors.h"
 
 namespace tervak::standin {
 
@@ -114,7 +115,7 @@ std::string Unhex(std::string_view text) {
     if (c >= '0' && c <= '9') return c - '0';
     if (c >= 'A' && c <= 'F') return c - 'A' + 10;
     if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    throw std::runtime_error("ORA-01465: invalid hex number");
+    Raise(1465);
   };
   std::string out;
   if (text.size() % 2) return Unhex("0" + std::string(text));

@@ -70,6 +70,10 @@ struct Type {
   bool IsObject() const { return kind == Kind::Xml || kind == Kind::Object || kind == Kind::Any; }
   int Bytes() const;
 };
+struct Typed {
+  Datum value;
+  Type type;
+};
 Type TextType(int chars);
 Type NumberType(int precision = 0, int scale = -127);
 Type TypeOf(Kind kind);
