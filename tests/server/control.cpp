@@ -60,7 +60,7 @@ void Engine::AlterSession(Parser& p) {
     else if (nls.count(name))
       SetNls(name, value.text);
     else if (!ignored)
-      throw OraError(2248, "invalid option for ALTER SESSION", at);
+      Raise(2248, at);
     while (ignored && !p.AtEnd() && p.Peek(1).text != "=") p.Take();
     FSessionChanges.push_back(name);
   }

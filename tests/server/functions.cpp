@@ -356,7 +356,7 @@ const Named kNamed[] = {
          m = Shift(m, 86400, 0);
          if (FormatMoment(m, "DY") == want) return c.PutBytes(m.Date());
        }
-       throw OraError(1846, "not a valid day of the week");
+       Raise(1846);
      }},
     {{"MONTHS_BETWEEN", "dd", 'n', 0},
      [](Call& c) {

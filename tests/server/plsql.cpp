@@ -289,7 +289,7 @@ void RunBlock(Engine& engine, const Parsed& block, std::vector<BindValue>& binds
       throw OraError(6550, place.Text() + ":\nPL/SQL: " + e.what(), e.position);
     throw OraError(e.code, e.Text() + "\nORA-06512: at line " + std::to_string(place.line), e.position);
   } catch (const UserException&) {
-    throw OraError(6510, "PL/SQL: unhandled user-defined exception");
+    Raise(6510);
   }
 }
 

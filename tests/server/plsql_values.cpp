@@ -179,10 +179,6 @@ Datum Interpreter::ForBind(const BindValue& b, const Typed& v) const {
   return s.value;
 }
 
-[[noreturn]] static void OutOfRange() {
-  throw OraError(6513, "PL/SQL: index for PL/SQL table out of range for host language array");
-}
-
 void Interpreter::AssignBind(const Expr& target, const Typed& v) {
   BindValue& b = FBinds[target.index];
   b.changed = true;
@@ -192,7 +188,7 @@ void Interpreter::AssignBind(const Expr& target, const Typed& v) {
     return;
   }
   const auto i = static_cast<size_t>(Integer(*target.args[0]));
-  if (i < 1 || i > std::max<size_t>(b.capacity, 1)) OutOfRange();
+  if (i < 1 || i > std::max<size_t>(b.capacity, 1)) Raise(6513);
   if (b.items.size() < i) b.items.resize(i);
   b.items[i - 1] = value;
 }
@@ -201,7 +197,7 @@ void Interpreter::AssignTable(const Slot& from, BindValue& to) const {
   to.changed = true;
   to.items.clear();
   for (auto& [i, item] : from.items) to.items.push_back(ForBind(to, {item->value, item->type}));
-  if (to.items.size() > to.capacity) OutOfRange();
+  if (to.items.size() > to.capacity) Raise(6513);
 }
 
 bool Interpreter::AssignWhole(const Expr& target, const Expr& value) {

@@ -167,26 +167,7 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
                                 [](auto& k) { return k.type.IsLob() || k.type.IsObject(); });
   std::string bits((n + 7) / 8, '\0');
   std::vector<std::string_view> cells(n);  // empty: null, as no other value is
-  for (int64_t i = 0; i < most; ++i) {
-    bool more;
-    try {
-      more = c.rows->Next();
-    } catch (const OraError& e) {
-      end.error = e.code;
-      end.text = e.what();
-      c.ended = true;
-      c.rows.reset();
-      if (e.code == 1013 && w.BreakPending()) MarkerExchange();
-      return;
-    }
-    if (!more) {
-      end.error = 1403;
-      end.text = OraError(1403, ErrorText(1403)).what();
-      end.rows = c.rows->fetched;
-      c.ended = true;
-      return;
-    }
-    end.rows = c.rows->fetched;
+  for (int64_t i = 0; i < most && NextRow(c, end); ++i) {
     FailAfterRow();
     for (size_t k = 0; k < n; ++k) cells[k] = c.rows->Bytes(static_cast<int>(k));
     size_t repeated = bitVectors ? MarkRepeated(c, cells, bits) : 0;
@@ -203,6 +184,26 @@ void Session::PutRows(Cursor& c, int64_t most, bool bitVectors, End& end) {
     }
     w.FlushWhenLarge();
   }
+}
+
+// False when there is none, with the reason in `end`.
+bool Session::NextRow(Cursor& c, End& end) {
+  try {
+    if (c.rows->Next()) {
+      end.rows = c.rows->fetched;
+      return true;
+    }
+    end.rows = c.rows->fetched;
+    end.error = 1403;
+    end.text = OraError(1403, ErrorText(1403)).what();
+  } catch (const OraError& e) {
+    end.error = e.code;
+    end.text = e.what();
+    c.rows.reset();
+    if (e.code == 1013 && FWire.BreakPending()) MarkerExchange();
+  }
+  c.ended = true;
+  return false;
 }
 
 // Sets the bits of the cells that differ from the row before and counts the others.
@@ -259,88 +260,81 @@ std::string Session::LogicalRowid(std::string_view text) const {
 
 void Session::PutValue(const Column& column, const Buffer* define, std::string_view v) {
   const bool null = v.empty();
-  Wire& w = FWire;
   const Type& t = column.type;
-  Kind as = define ? KindOf(define->type) : t.kind;
   switch (t.kind) {
+    case Kind::Null:
+      return;
     case Kind::Varchar:
     case Kind::Char:
       if (t.chars == 0) return;  // described with size 0: always null, nothing is sent
-      [[fallthrough]];
-    case Kind::Number:
-    case Kind::Date:
-    case Kind::Raw:
-    case Kind::BinaryFloat:
-    case Kind::BinaryDouble:
-    case Kind::IntervalYm:
-    case Kind::IntervalDs:
-    case Kind::TimestampTz:
-      if (null) return w.PutNull();
-      if (t.national && !FOptions.singleByte) return w.PutBytes(Utf16(v));
-      if (t.kind == Kind::TimestampTz && as == t.kind && FOptions.localZones) return w.PutBytes(LocalForm(v));
-      if (define && as != t.kind && !(t.IsText() && (as == Kind::Varchar || as == Kind::Char)))
-        return w.PutBytes(ConvertValue(v, t.kind, as, *FEngine));
-      return w.PutBytes(v);
-    case Kind::Null:
-      return;
+      return PutScalar(t, define, v);
     case Kind::Timestamp:
     case Kind::TimestampLtz: {
-      if (null) return w.PutNull();
       // WITH LOCAL TIME ZONE goes out in the database's zone, in which it is stored.
-      bool whole = v.size() == 11 && v.substr(7) == std::string_view("\0\0\0\0", 4);
-      return w.PutBytes(whole ? v.substr(0, 7) : v);
+      const bool whole = v.size() == 11 && v.substr(7) == std::string_view("\0\0\0\0", 4);
+      return PutPlain(whole ? v.substr(0, 7) : v);
     }
     case Kind::Long:
     case Kind::LongRaw:
-      null ? w.PutNull() : w.PutBytes(v);
-      w.PutInt(null ? -1 : 0);
-      return w.PutInt(null ? 1405 : 0);
-    case Kind::Rowid: {
-      if (null) return w.PutByte(0);
-      w.PutByte(13);
-      return PutRowid(v);
-    }
+      return PutLong(v);
+    case Kind::Rowid:
+      FWire.PutByte(null ? 0 : 13);
+      return null ? void() : PutRowid(v);
     case Kind::Clob:
-    case Kind::Blob: {
-      if (as == Kind::Long || as == Kind::LongRaw) {
-        std::string data = null ? std::string() : FEngine->lobs->Read(v, 0, FEngine->lobs->Size(v));
-        if (t.kind == Kind::Clob) data = Utf8(data);
-        null ? w.PutNull() : w.PutBytes(data);
-        w.PutInt(null ? -1 : 0);
-        return w.PutInt(null ? 1405 : 0);
-      }
+    case Kind::Blob:
+    case Kind::Bfile:
       return PutLob(t, define, v);
-    }
-    case Kind::Bfile: {
-      if (null) return w.PutInt(0);
-      std::string locator = Locator(v, t.kind);
-      w.PutInt(static_cast<int64_t>(locator.size()));
-      return w.PutBytes(locator);
-    }
     case Kind::Cursor: {
       const Select* query;
       v.copy(reinterpret_cast<char*>(&query), sizeof query);
       const BindNames none;
       return PutCursor(FEngine->Open(FEngine->Translate(*query, none), none, nullptr));
     }
-    case Kind::Ref:  // no recorded row has one
-      return null ? w.PutNull() : w.PutBytes(v);
     case Kind::Xml:
     case Kind::Object:
     case Kind::Any:
       return PutObject(t, v);
-    default:
+    case Kind::Boolean:
+    case Kind::Table:
       Raise(3115);
+    default:
+      return PutScalar(t, define, v);
   }
+}
+
+void Session::PutPlain(std::string_view v) { v.empty() ? FWire.PutNull() : FWire.PutBytes(v); }
+
+// As the client wants it.
+void Session::PutScalar(const Type& t, const Buffer* define, std::string_view v) {
+  if (v.empty()) return FWire.PutNull();
+  if (t.national && !FOptions.singleByte) return FWire.PutBytes(Utf16(v));
+  const Kind as = define ? KindOf(define->type) : t.kind;
+  if (as != t.kind && !(t.IsText() && (as == Kind::Varchar || as == Kind::Char)))
+    return FWire.PutBytes(ConvertValue(v, t.kind, as, *FEngine));
+  if (t.kind == Kind::TimestampTz && FOptions.localZones) return FWire.PutBytes(LocalForm(v));
+  FWire.PutBytes(v);
+}
+
+// With an indicator and an error number behind it.
+void Session::PutLong(std::string_view v) {
+  PutPlain(v);
+  FWire.PutInt(v.empty() ? -1 : 0);
+  FWire.PutInt(v.empty() ? 1405 : 0);
 }
 
 // What comes with the locator is what the client asked for; without a define, servers from 18 on tell the length.
 void Session::PutLob(const Type& t, const Buffer* define, std::string_view v) {
   Wire& w = FWire;
+  const bool clob = t.kind == Kind::Clob, file = t.kind == Kind::Bfile;
+  const Kind as = define ? KindOf(define->type) : t.kind;
+  if (!file && (as == Kind::Long || as == Kind::LongRaw)) {
+    const std::string data = v.empty() ? "" : FEngine->lobs->Read(v, 0, FEngine->lobs->Size(v));
+    return PutLong(clob ? Utf8(data) : data);
+  }
   if (v.empty()) return w.PutInt(0);
-  const bool clob = t.kind == Kind::Clob;
-  std::string locator = Locator(v, t.kind);
+  const std::string locator = Locator(v, t.kind);
   w.PutInt(static_cast<int64_t>(locator.size()));
+  if (file) return w.PutBytes(locator);
   if (define ? define->more & kLobWithRow : FLevel >= 11) {
     int64_t size = FEngine->lobs->Size(v);
     w.PutInt(clob ? size / 2 : size);

@@ -117,8 +117,12 @@ class Session {
 
   void PutDescription(const std::vector<Column>& columns, bool whole);
   void PutRows(Cursor& cursor, int64_t most, bool bitVectors, End& end);
+  bool NextRow(Cursor& cursor, End& end);
   void PutColumn(const Column& column, int position);
   void PutValue(const Column& column, const Buffer* define, std::string_view value);
+  void PutScalar(const Type& type, const Buffer* define, std::string_view value);
+  void PutPlain(std::string_view value);
+  void PutLong(std::string_view value);
   void PutLob(const Type& type, const Buffer* define, std::string_view value);
   void PutObject(const Type& type, std::string_view value);
   Datum ReadObject(const Type& type);

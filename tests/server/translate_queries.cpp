@@ -181,8 +181,7 @@ std::string Translator::QueryBlock::Group() {
 std::string Translator::QueryBlock::SortKey(const Expr& e) const {
   if (e.op == Expr::Number) {
     const int at = atoi(e.name.c_str());
-    if (at < 1 || at > static_cast<int>(columns.size()))
-      throw OraError(1785, "ORDER BY item must be the number of a SELECT-list expression", e.position);
+    if (at < 1 || at > static_cast<int>(columns.size())) Raise(1785, e.position);
     return std::to_string(at);
   }
   if (e.op == Expr::Column && e.qualifier.empty())
