@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "server/rowid.h"
+
 namespace tervak::standin {
 
 Engine::Engine(std::shared_ptr<Database> database, const std::string& u, std::function<bool()> interrupted)

@@ -53,6 +53,7 @@ static const std::map<int, const char*> kTexts = {
     {1086, "savepoint never established in this session or is invalid"},
     {1400, "cannot insert NULL"},
     {1403, "no data found"},
+    {1410, "invalid ROWID"},
     {1418, "specified index does not exist"},
     {1422, "exact fetch returns more than requested number of rows"},
     {1426, "numeric overflow"},

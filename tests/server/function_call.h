@@ -48,18 +48,33 @@ class Call {
   sqlite3_value** FValues;
 };
 
-// A function that only translated statements call.
-struct Local {
+// How a function differs from most.
+enum FunctionFlags : unsigned {
+  kTakesNulls = 1,  // else its result is null when an argument is
+  kVaries = 2       // the same arguments do not always give the same result
+};
+
+// One that statements may call by its name.
+struct NamedFunction {
+  FunctionInfo info;
+  void (*run)(Call&);
+  unsigned flags = 0;
+};
+std::span<const NamedFunction> TextFunctions();
+std::span<const NamedFunction> NumberFunctions();
+std::span<const NamedFunction> DateFunctions();
+std::span<const NamedFunction> SessionFunctions();
+
+// One that only translated statements call.
+struct LocalFunction {
   const char* name;
   int args;  // -1: any number
   void (*run)(Call&);
-  bool pure = true;
+  unsigned flags = 0;
 };
+std::span<const LocalFunction> OperatorFunctions();
+std::span<const LocalFunction> ColumnFunctions();
 
-std::span<const Local> LocalFunctions();
-
-Moment AddMonths(Moment m, int64_t months);
-Moment Shift(const Moment& m, int64_t seconds, int64_t nanos);
 Moment InSession(const Moment& utc, const Context& c);  // an instant in UTC, in the session's zone
 std::string MomentWire(const Moment& m, Kind k);
 

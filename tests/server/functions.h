@@ -50,17 +50,15 @@ struct FunctionInfo {
   const char* name;
   const char* args;  // one letter each: n number, t text, d date, r raw, a any; upper case: may be missing;
                      // *: repeats
-  char result;       // n t d r s, or l for CLOB
+  char result;       // n t d r s, l CLOB, f BFILE, b condition, i INTERVAL DAY TO SECOND
   int chars;         // of a text result: its length, 0 that of the first argument
 };
 const FunctionInfo* FindFunction(const std::string& name);
+std::string RegisteredName(const FunctionInfo& function);  // as SQLite knows it
 
 void RegisterFunctions(sqlite3* db, Context* context);
 void RegisterAggregates(sqlite3* db);
 void RegisterGeneratedRows(sqlite3* db);  // the table function generated_rows(n)
-
-// A row's ROWID as text.
-std::string RowidText(int64_t object, int64_t row);
 
 // A value of one type as another; text uses the session's formats.
 std::string ConvertValue(std::string_view value, Kind from, Kind to, Context& context);

@@ -113,6 +113,28 @@ Moment Moment::At(int minutes, int itsRegion) const {
   return out;
 }
 
+Moment AddMonths(Moment m, int64_t months) {
+  bool last = m.day == DaysInMonth(m.year, m.month);
+  int64_t all = m.year * 12LL + m.month - 1 + months;
+  m.year = static_cast<int>(all / 12);
+  m.month = static_cast<int>(all % 12 + 1);
+  int most = DaysInMonth(m.year, m.month);
+  m.day = last ? most : std::min(m.day, most);
+  m.Check();
+  return m;
+}
+
+Moment Shift(const Moment& m, int64_t seconds, int64_t nanos) {
+  int64_t all = m.nanos + nanos;
+  int64_t carry = all >= 0 ? all / 1000000000 : -((999999999 - all) / 1000000000);
+  Moment out = Moment::FromSeconds(m.Seconds() + seconds + carry);
+  out.nanos = static_cast<int>(all - carry * 1000000000);
+  out.zone = m.zone;
+  out.region = m.region;
+  out.Check();
+  return out;
+}
+
 // ---- intervals
 
 static int64_t Excess(std::string_view b, size_t at) {

@@ -29,6 +29,8 @@ struct Moment {
   void Check() const;  // raises for an impossible date
 };
 int DaysInMonth(int year, int month);
+Moment AddMonths(Moment m, int64_t months);  // the last day of a month stays one
+Moment Shift(const Moment& m, int64_t seconds, int64_t nanos);
 
 struct Interval {     // all parts share the sign
   int64_t major = 0;  // months, or seconds

@@ -16,6 +16,7 @@
 
 #include "server/messages.h"
 #include "server/objects.h"
+#include "server/rowid.h"
 #include "server/session.h"
 #include "server/zones.h"
 
@@ -238,24 +239,17 @@ void Session::FailAfterRow() {
   }
 }
 
-// Object, file, a byte, block and row out of the 18 characters.
-static int64_t RowidPart(std::string_view text, size_t at, size_t width) {
-  static const std::string digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  int64_t n = 0;
-  for (size_t i = at; i < at + width; ++i) n = n << 6 | static_cast<int64_t>(digits.find(text[i]));
-  return n;
-}
-
 void Session::PutRowid(std::string_view text) {
-  FWire.PutInt(RowidPart(text, 0, 6)), FWire.PutInt(RowidPart(text, 6, 3));
+  const RowAddress a(text);
+  FWire.PutInt(a.object), FWire.PutInt(a.file);
   FWire.PutByte(0);
-  FWire.PutInt(RowidPart(text, 9, 6)), FWire.PutInt(RowidPart(text, 15, 3));
+  FWire.PutInt(a.block), FWire.PutInt(a.row);
 }
 
 // The form that a logical ROWID has: 01, object (4), file (2), block (4), row (2).
 std::string Session::LogicalRowid(std::string_view text) const {
-  return '\1' + Big(RowidPart(text, 0, 6), 4) + Big(RowidPart(text, 6, 3), 2) +
-         Big(RowidPart(text, 9, 6), 4) + Big(RowidPart(text, 15, 3), 2);
+  const RowAddress a(text);
+  return '\1' + Big(a.object, 4) + Big(a.file, 2) + Big(a.block, 4) + Big(a.row, 2);
 }
 
 void Session::PutValue(const Column& column, const Buffer* define, std::string_view v) {

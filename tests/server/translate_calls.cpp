@@ -245,8 +245,7 @@ struct Translator::Calls {
 
   // A function of the other table: its arguments are converted to what it takes.
   Sql Known(const FunctionInfo& f) {
-    std::string text = "o_" + std::string(f.name) + "(";
-    std::replace(text.begin(), text.end(), '.', '_');
+    std::string text = RegisteredName(f) + "(";
     size_t i = 0;
     int chars = 0;
     bool national = false;
@@ -271,9 +270,9 @@ struct Translator::Calls {
       ++i;
     }
     if (i < Count()) Raise(939, e.position);
-    static const std::map<char, Kind> results = {{'d', Kind::Date},  {'s', Kind::TimestampTz},
-                                                 {'r', Kind::Raw},   {'l', Kind::Clob},
-                                                 {'f', Kind::Bfile}, {'b', Kind::Boolean}};
+    static const std::map<char, Kind> results = {
+        {'d', Kind::Date},  {'s', Kind::TimestampTz}, {'r', Kind::Raw},       {'l', Kind::Clob},
+        {'f', Kind::Bfile}, {'b', Kind::Boolean},     {'i', Kind::IntervalDs}};
     auto kind = results.find(f.result);
     Type type = f.result == 'n'         ? NumberType()
                 : kind != results.end() ? TypeOf(kind->second)
