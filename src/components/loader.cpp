@@ -127,11 +127,10 @@ void TDALoader::WriteColumns() {
   for (int i = 0; i < static_cast<int>(FColumns.Count()); ++i) {
     const TDAColumn& column = Column(i);
     const int found = FLoader->FindColumn(column.Name);
-    if (found >= 0 &&
-        types.GetFieldType(FLoader->Columns[static_cast<size_t>(found)].DataType) == column.FieldType)
-      columns.push_back(FLoader->Columns[static_cast<size_t>(found)]);
-    else
-      columns.push_back({.Name = column.Name, .DataType = types.GetDataType(column.FieldType)});
+    TCRLoaderColumn& made = columns.emplace_back(found < 0 ? TCRLoaderColumn{.Name = column.Name}
+                                                           : FLoader->Columns[static_cast<size_t>(found)]);
+    if (found < 0 || types.GetFieldType(made.DataType) != column.FieldType)
+      FLoader->ChangeDataType(made, types.GetDataType(column.FieldType));
   }
   FLoader->Columns = std::move(columns);
 }

@@ -25,6 +25,12 @@ bool TOCILoader::GetProp(int propId, Variant& value) {
   return true;
 }
 
+// A column of times takes every kind of them, and has the fractions and zones that the others lack.
+void TOCILoader::ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) const {
+  const auto isTime = [](TDataTypeCode t) { return IsOraDate(t) || IsOraTime(t) || t == dtSQLTimeStamp; };
+  if (!isTime(column.DataType) || !isTime(type)) TCRLoader::ChangeDataType(column, type);
+}
+
 static bool HasSize(TDataTypeCode type) {
   switch (type) {
     case dtBlob:

@@ -14,6 +14,7 @@ class TOCILoader : public TCRLoader {
 
   bool SetProp(int propId, const Variant& value) override;
   bool GetProp(int propId, Variant& value) override;
+  void ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) const override;
   void DoLoad() override;
   void Finish() override;
   TDirectPathLoad::TErrorProc OnError;  // of rows that a direct-path load refuses

@@ -100,7 +100,10 @@ void TOraType::MapAttributeType(TOCISvcCtx& svcCtx, TAttribute& attribute,
     case OCI_TYPECODE_DECIMAL:
       attribute.Length = described.Precision;
       attribute.Scale = static_cast<int16_t>(std::abs(described.Scale));
-      return set(described.Scale == 0 && described.Precision <= kIntegerPrecision ? dtInt32 : dtFloat);
+      // NUMBER(*, 0) has no precision: any number of digits.
+      return set(described.Scale == 0 && described.Precision > 0 && described.Precision <= kIntegerPrecision
+                     ? dtInt32
+                     : dtFloat);
     case OCI_TYPECODE_INTEGER:
       return set(dtInt64);
     case OCI_TYPECODE_FLOAT:

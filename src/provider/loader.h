@@ -32,6 +32,10 @@ class TCRLoader : public TObject {
 
   void CreateColumns();                   // those of the table
   int FindColumn(StringView name) const;  // -1 when absent
+  // To the type of the values that come. A provider may know better.
+  virtual void ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) const {
+    column = {.Name = column.Name, .DataType = type};
+  }
 
   void Prepare();
   void PutColumnData(int column, int row, const Variant& value);

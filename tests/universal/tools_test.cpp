@@ -211,6 +211,21 @@ TEST_F(UniversalTools, ADumpHasBlobsOfAnyLength) {
               Bytes(bytes.begin(), bytes.begin() + Query.FieldByName(u"ID").AsInteger()));
 }
 
+TEST_F(UniversalTools, ALoaderKeepsTheFractionsOfTimes) {
+  Run(u"create table moments (at timestamp(3))");
+  Made<TUniLoader> loader;
+  loader.SetConnection(&Connection);
+  loader.SpecificOptions.SetValue(u"DirectPath", u"False");
+  loader.TableName = u"moments";
+  loader.CreateColumns();
+  loader.Column(0).FieldType = ftDateTime;
+  loader.OnPutData = [](TDALoader& l) {
+    l.PutColumnData(0, 1, Variant::Date(EncodeDate(2024, 2, 29) + EncodeTime(13, 45, 59, 125)));
+  };
+  loader.Load();
+  EXPECT_EQ(Rows(u"select to_char(at, 'HH24:MI:SS.FF3') from moments"), u"13:45:59.125");
+}
+
 TEST_F(UniversalTools, ALoaderAsksForRows) {
   Run(u"create table stock (id number(6), name varchar2(30), worth number)");
   Made<TUniLoader> loader;
