@@ -108,6 +108,11 @@ struct TFetchRule {
 }  // namespace
 
 TOraConverterManager::TOraConverterManager() {
+  AddFetchRules();
+  AddOwnConverters();
+}
+
+void TOraConverterManager::AddFetchRules() {
   const std::initializer_list<TDataTypeCode> wholes = {dtBoolean, dtInt8,  dtUInt8,  dtInt16,
                                                        dtUInt16,  dtInt32, dtUInt32, dtInt64};
   const std::initializer_list<TDataTypeCode> integers = {dtInt8,  dtUInt8,  dtInt16, dtUInt16,
@@ -169,7 +174,9 @@ TOraConverterManager::TOraConverterManager() {
   }
 
   add({odTimeStampTZ, {dtSQLTimeStampOffset}, dtSQLTimeStampOffset});
+}
 
+void TOraConverterManager::AddOwnConverters() {
   const std::pair<TDataTypeCode, TDataTypeCode> blobs[] = {{dtBlob, dtOraBlob},
                                                            {dtBlob, dtBFile},
                                                            {dtMemo, dtOraClob},

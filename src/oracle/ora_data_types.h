@@ -104,6 +104,10 @@ class TOraConverterManager : public TConverterManager {
   TOraConverterManager();
   static const TOraConverterManager& Get();
   const TDBTypeInfo* FindDBType(uint16_t dbType) const override { return FindOraType(dbType); }
+
+ private:
+  void AddFetchRules();
+  void AddOwnConverters();
 };
 
 class TOraMapRules : public TCRMapRules {

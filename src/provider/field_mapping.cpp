@@ -146,9 +146,8 @@ TConvertStatus TCRRecordSet::ConvertForReading(const TCRFieldDesc& field, const 
     data = date;
   }
   const auto convert = [&](int room, bool ignoreErrors) {
-    TConvertInfo info{
-        &StringHeap,          data, 0, len, field.Scale, dest, 0, room, field.MapScale, ignoreErrors,
-        field.MapRule->Format};
+    TConvertInfo info{&StringHeap, data,           len,          dest,
+                      room,        field.MapScale, ignoreErrors, field.MapRule->Format};
     const TConvertStatus status = field.Converter->GetData(info);
     destLen = info.DestLen;
     return status;
@@ -210,11 +209,8 @@ void TCRRecordSet::PutFieldData(const TFieldDesc* desc, const TFieldSlot& slot, 
   }
   TConvertInfo info{&StringHeap,
                     source,
-                    0,
                     sourceLen,
-                    field.MapScale,
                     inPlace ? slot.Data : scratch.data(),
-                    0,
                     field.Length,
                     field.Scale,
                     field.MapRule->IgnoreErrors,

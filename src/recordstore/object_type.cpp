@@ -19,7 +19,6 @@ void TAttribute::SetObjectType(TObjectType* type) {
 }
 
 TAttribute* TObjectType::AddAttribute(Own<TAttribute> attribute) {
-  attribute->Owner = this;
   FAttributes.push_back(std::move(attribute));
   return FAttributes.back().get();
 }

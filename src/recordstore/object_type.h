@@ -21,10 +21,8 @@ class TAttribute : public TObject {
   uint16_t Length = 0;      // what a value may take in a record: bytes or UTF-16 units
   uint16_t CharLength = 0;  // of text: as declared
   int16_t Scale = 0;
-  int Size = 0;                                        // bytes of a record's slot
-  int ValueSize = 0, Offset = 0, IndicatorOffset = 0;  // in the provider's storage of the object
-  uint16_t AttributeNo = 0;                            // from 1
-  TObjectType* Owner = nullptr;
+  int Size = 0;              // bytes of a record's slot
+  uint16_t AttributeNo = 0;  // from 1
   bool Fixed = false;
 
  private:
@@ -46,8 +44,7 @@ class TObjectType : public TSharedObject {
 
   int GetAttributeCount() const { return static_cast<int>(FAttributes.size()); }
   TAttribute* GetAttribute(int index) const { return FAttributes[index].get(); }
-  TAttribute* AddAttribute(Own<TAttribute> attribute);  // sets its owner
-  void ClearAttributes() { FAttributes.clear(); }
+  TAttribute* AddAttribute(Own<TAttribute> attribute);
 
   // Names are compared without case; a collection's elements are its attribute ELEMENT.
   virtual TAttribute* FindAttribute(StringView path) const;   // null when there is none

@@ -55,10 +55,8 @@ TConvertStatus PutFixed(TConvertInfo& info, TDataTypeCode dest, TByteView bytes,
 }
 
 void PutByteArray(TConvertInfo& info, TByteView bytes) {
-  const size_t offset = std::min(bytes.size(), static_cast<size_t>(std::max(info.SourceOffset, 0)));
-  info.SourceLen = static_cast<int>(bytes.size() - offset);
   static_cast<TVariantObject*>(Marshal::ReadPtr<TSharedObject>(info.Dest))->Value =
-      Bytes(bytes.begin() + static_cast<ptrdiff_t>(offset), bytes.end());
+      Bytes(bytes.begin(), bytes.end());
 }
 
 // --- Bytes
@@ -116,20 +114,18 @@ TConvertStatus BytesTo(TConvertInfo& info) {
 // --- Large values
 
 // Up to `most` bytes: what a destination has no room for stays on the server.
-Bytes ReadBlob(TBlob& blob, int64_t position, int64_t most) {
-  const int64_t count = std::min(blob.GetSize() - position, most);
+Bytes ReadBlob(TBlob& blob, int64_t most) {
+  const int64_t count = std::min<int64_t>(blob.GetSize(), most);
   if (count <= 0) return {};
   Bytes bytes(static_cast<size_t>(count));
-  bytes.resize(blob.Read(static_cast<uint32_t>(position), static_cast<uint32_t>(count), bytes.data()));
+  bytes.resize(blob.Read(0, static_cast<uint32_t>(count), bytes.data()));
   return bytes;
 }
 
 TConvertStatus BlobToText(TConvertInfo& info, TDataTypeCode dest, TBlob& blob, bool isWide) {
   // More than there is room for, whatever the code page: no character takes more than 4 bytes.
-  const int64_t characters = std::max(info.DestLen - info.DestOffset, 0) + int64_t{1};
-  const Bytes bytes =
-      ReadBlob(blob, int64_t{info.SourceOffset} * (isWide ? 2 : 1), (isWide ? 2 : 4) * characters);
-  info.SourceOffset = 0;
+  const int64_t characters = std::max(info.DestLen, 0) + int64_t{1};
+  const Bytes bytes = ReadBlob(blob, (isWide ? 2 : 4) * characters);
   const auto* const ansi = reinterpret_cast<const char*>(bytes.data());
   if (isWide) {
     String text(bytes.size() / 2, u'\0');
@@ -152,17 +148,16 @@ TConvertStatus BlobTo(TConvertInfo& info) {
   Assert(blob != nullptr, "A blob field has no blob");
   Assert(S == dtBlob || blob->IsUnicode() == (S == dtWideMemo), "A memo holds text of another kind");
   if constexpr (to & (tkNumber | tkDate)) {
-    const Bytes bytes = ReadBlob(*blob, 0, FixedSize(D) + 1);
+    const Bytes bytes = ReadBlob(*blob, FixedSize(D) + 1);
     return PutFixed(info, D, bytes, bytes.empty() && D != dtDateTime ? csSuccess : csInvalidBlobValue);
   } else if constexpr (to == tkText) {
     return BlobToText(info, D, *blob, S == dtWideMemo || (S == dtBlob && IsWideText(D)));
   } else if constexpr (to & (tkBytes | tkExtBytes)) {
-    const int64_t room = std::max(info.DestLen - info.DestOffset, 0);
-    const Bytes bytes = ReadBlob(*blob, info.SourceOffset, room + 1);
-    info.SourceOffset = 0;
+    const int64_t room = std::max(info.DestLen, 0);
+    const Bytes bytes = ReadBlob(*blob, room + 1);
     return TDataConverters::Write(info, D, bytes.data(), static_cast<int>(bytes.size()));
   } else {
-    PutByteArray(info, ReadBlob(*blob, 0, UINT32_MAX));
+    PutByteArray(info, ReadBlob(*blob, UINT32_MAX));
     return csSuccess;
   }
 }

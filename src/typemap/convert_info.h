@@ -39,11 +39,8 @@ extern const char16_t* const ConvertStatusMessages[18];
 struct TConvertInfo {
   TStringHeap* StringHeap;  // for destinations that live in it; the value they held before is released
   const void* Source;
-  int32_t SourceOffset;  // characters of text, bytes of binary values
-  int32_t SourceLen;     // the same units; -1: up to the terminating NUL
-  int32_t SourceScale;
+  int32_t SourceLen;  // characters of text, bytes of binary values; -1: up to the terminating NUL
   void* Dest;
-  int32_t DestOffset;
   int32_t DestLen;  // in: the room, or the precision of a decimal; out: the length of a variable-length value
   int32_t DestScale;
   bool IgnoreConvertErrors;

@@ -64,7 +64,6 @@ class TConverterManager {
   const TFetchConverter* FindFetchConverter(uint16_t dbType, int dbLength, int dbScale,
                                             TDataTypeCode fieldType) const;
   const TOnDemandConverter* FindOnDemandConverter(TDataTypeCode sourceType, TDataTypeCode destType) const;
-  size_t OnDemandCount() const { return FOnDemandConverters.size(); }
 
  protected:
   // A second converter for the same types (and bounds) raises "List does not allow duplicates".

@@ -33,6 +33,13 @@ TConvertProc TDataConverters::Find(TDataTypeCode source, TDataTypeCode dest) {
 
 // --- Text and bytes
 
+// As much of a text as there is room for, in whole characters.
+static int CutText(const void* text, int length, int room) {
+  if (room <= 0) return room;
+  return static_cast<int>(
+      AnsiCut({static_cast<const char*>(text), static_cast<size_t>(length)}, static_cast<size_t>(room)));
+}
+
 TConvertStatus TDataConverters::Write(TConvertInfo& info, TDataTypeCode dest, const void* source,
                                       int length) {
   const bool isText = KindOf(dest) == tkText;
@@ -40,38 +47,28 @@ TConvertStatus TDataConverters::Write(TConvertInfo& info, TDataTypeCode dest, co
       dest == dtExtString || dest == dtExtWideString || dest == dtExtBytes || dest == dtExtVarBytes;
   const int unit = IsWideText(dest) ? 2 : 1;
   const int prefix = dest == dtVarBytes || dest == dtExtVarBytes ? 2 : 0;  // the length, of 16 bits
-  const int offset = info.DestOffset;
-  const int room = (prefix ? std::min(info.DestLen, 65535) : info.DestLen) - offset;
-  const uint8_t* const from = PtrOffset(source, ptrdiff_t{unit} * info.SourceOffset);
-
-  info.SourceLen = length - info.SourceOffset;
-  int count = info.SourceLen;
+  const int room = prefix ? std::min(info.DestLen, 65535) : info.DestLen;
   TConvertStatus status = csSuccess;
-  if (count > room) {
+  if (length > room) {
     status = isText ? csStringTruncated : csBinaryTruncated;
     if (!info.IgnoreConvertErrors) return status;
-    count = room;
-    if (isText && unit == 1 && room > 0)
-      count =
-          static_cast<int>(AnsiCut({reinterpret_cast<const char*>(from), static_cast<size_t>(info.SourceLen)},
-                                   static_cast<size_t>(room)));
+    length = isText && unit == 1 ? CutText(source, length, room) : room;
   }
-  if (count < 0) return status;
+  if (length < 0) return status;
 
   auto* to = static_cast<uint8_t*>(info.Dest);
   uint8_t* old = nullptr;
   const int tail = isText ? unit : 0;  // a NUL
   if (inHeap) {
     old = Marshal::ReadPtr<uint8_t>(info.Dest);
-    to = info.StringHeap->NewBuf(prefix + unit * (offset + count) + tail);
-    if (old) CopyBuffer(old + prefix, PtrOffset(to, prefix), ptrdiff_t{unit} * offset);
+    to = info.StringHeap->NewBuf(prefix + unit * length + tail);
     Marshal::WritePtr(info.Dest, 0, to);
   }
-  if (prefix) Marshal::Write<uint16_t>(to, 0, static_cast<uint16_t>(offset + count));
-  CopyBuffer(from, PtrOffset(to, prefix + ptrdiff_t{unit} * offset), ptrdiff_t{unit} * count);
-  FillBuffer(PtrOffset(to, prefix + ptrdiff_t{unit} * (offset + count)), tail, 0);
+  if (prefix) Marshal::Write<uint16_t>(to, 0, static_cast<uint16_t>(length));
+  CopyBuffer(source, to + prefix, ptrdiff_t{unit} * length);
+  FillBuffer(to + prefix + ptrdiff_t{unit} * length, tail, 0);
   if (old) info.StringHeap->DisposeBuf(old);
-  info.DestLen = offset + count;
+  info.DestLen = length;
   return status;
 }
 
@@ -96,23 +93,17 @@ TConvertStatus TDataConverters::WriteBlob(TConvertInfo& info, const void* source
                                           TConvertStatus truncated) {
   auto* const blob = static_cast<TBlob*>(Marshal::ReadPtr<TSharedObject>(info.Dest));
   Assert(blob != nullptr, "A blob field has no blob");
-  const uint8_t* const from = PtrOffset(source, ptrdiff_t{unit} * info.SourceOffset);
-  info.SourceLen = length - info.SourceOffset;
-  int count = std::max(info.SourceLen, 0);
   TConvertStatus status = csSuccess;
-  if (const int room = info.DestLen - info.DestOffset; info.DestLen > 0 && count > room) {
+  if (info.DestLen > 0 && length > info.DestLen) {
     status = truncated;
     if (!info.IgnoreConvertErrors) return status;
-    count = std::max(room, 0);
-    if (unit == 1 && truncated == csStringTruncated)
-      count =
-          static_cast<int>(AnsiCut({reinterpret_cast<const char*>(from), static_cast<size_t>(info.SourceLen)},
-                                   static_cast<size_t>(count)));
+    length =
+        unit == 1 && truncated == csStringTruncated ? CutText(source, length, info.DestLen) : info.DestLen;
   }
   blob->EnableRollback();
-  if (info.DestOffset == 0) blob->Clear();
-  blob->Write(static_cast<uint32_t>(unit * info.DestOffset), static_cast<uint32_t>(unit * count), from);
-  info.DestLen = info.DestOffset + count;
+  blob->Clear();
+  blob->Write(0, static_cast<uint32_t>(unit * length), source);
+  info.DestLen = length;
   return status;
 }
 

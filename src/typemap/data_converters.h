@@ -14,8 +14,7 @@ struct TDataConverters {
   // Null when a value of the one type cannot become one of the other.
   static TConvertProc Find(TDataTypeCode source, TDataTypeCode dest);
 
-  // --- Writers. They store `source`, from SourceOffset on, in the form that `dest` has in a record, from
-  // DestOffset on, and leave in DestLen the length of the whole value. What does not fit is
+  // --- Writers. They store `source` in the form that `dest` has in a record, and leave its length in DestLen. What does not fit is
   // csStringTruncated or csBinaryTruncated; then the part that fits is stored when errors are ignored, and
   // nothing when they are not.
 
@@ -26,7 +25,7 @@ struct TDataConverters {
   // As WriteText, but says what a number loses: digits (csValueOverflow) or decimals (csFractionTruncated).
   static TConvertStatus WriteNumberText(TConvertInfo& info, TDataTypeCode dest, StringView text);
   // Into the blob in the slot; a DestLen of 0 or less is no limit. `unit` is the size of a character, 1 for
-  // bytes; lengths and offsets count them.
+  // bytes; lengths count them.
   static TConvertStatus WriteBlob(TConvertInfo& info, const void* source, int length, int unit = 1,
                                   TConvertStatus truncated = csBinaryTruncated);
 

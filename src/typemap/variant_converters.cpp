@@ -122,7 +122,7 @@ TConvertStatus VariantTo(TConvertInfo& info) {
   } else {
     Bytes bytes;
     if (!BytesOf(value, bytes)) {
-      info.DestLen = info.DestOffset;
+      info.DestLen = 0;
       return csInvalidDataMapping;
     }
     const int length = static_cast<int>(bytes.size());

@@ -62,9 +62,9 @@ TResult Convert(TDataTypeCode source, const Bytes& value, TDataTypeCode dest, bo
   } else if (IsInHeap(dest)) {
     Marshal::WritePtr(destData, 0, nullptr);
   }
-  TConvertInfo info{&heap, sourceData, 0,     static_cast<int>(value.size()) / (IsWide(source) ? 2 : 1),
-                    0,     destData,   0,     room,
-                    scale, ignore,     format};
+  TConvertInfo info{&heap,    sourceData, static_cast<int>(value.size()) / (IsWide(source) ? 2 : 1),
+                    destData, room,       scale,
+                    ignore,   format};
   const TConvertProc convert = TDataConverters::Find(source, dest);
   if (!convert) return {csInvalidDataMapping, {}, -1};
   TResult result{convert(info), {}, info.DestLen};
@@ -185,7 +185,7 @@ TEST(Converters, DecimalsFitTheirField) {
     EXPECT_EQ(Convert(dtFMTBCD, value, dtFMTBCD, false, c.Precision, c.Scale).Status, c.Strict);
     TStringHeap heap;
     TBcd written;
-    TConvertInfo info{&heap, value.data(), 0, 0, 0, &written, 0, c.Precision, c.Scale, true, {}};
+    TConvertInfo info{&heap, value.data(), 0, &written, c.Precision, c.Scale, true, {}};
     EXPECT_EQ(TDataConverters::Find(dtFMTBCD, dtFMTBCD)(info), c.Ignoring);
     EXPECT_EQ(ToUtf8(BcdToStr(written)), ToUtf8(c.Written));
   }
