@@ -13,9 +13,9 @@
 #include <thread>
 #include <utility>
 
-#include "server/engine.h"
+#include "server/engine/engine.h"
 #include "server/sample.h"
-#include "server/session.h"
+#include "server/session/session.h"
 
 namespace tervak {
 

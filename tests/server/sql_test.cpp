@@ -1,7 +1,7 @@
 // The server's answers to SQL are what the client's tests lean on, so they are checked against known ones.
 #include <gtest/gtest.h>
 
-#include "server/engine.h"
+#include "server/engine/engine.h"
 #include "server/server.h"
 
 namespace tervak::standin {
