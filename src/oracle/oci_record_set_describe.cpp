@@ -279,10 +279,10 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.SetDataType(type);
   field.SetSubDataType(subType);
   field.Fixed = field.DBType == odChar || field.DBType == odNChar;
-  // Files are the server's own, and the others have no form in which a statement could take them.
-  field.ReadOnly = type == dtBFile || type == dtCFile || type == dtAnyData || subType == dtReference;
   field.Size = RecordSetClass().GetBufferSize(type, field.Length);
-  if (IsObjectType(type) && command.Connection().Options().DisconnectMode) field.ReadOnly = true;
+  // Files are the server's own, and no statement takes what the others show.
+  field.ReadOnly = type == dtBFile || type == dtCFile || type == dtAnyData || subType == dtReference ||
+                   (IsObjectType(type) && command.Connection().Options().DisconnectMode);
 }
 
 // REFs show their digits. So do numbers where columns of them do.

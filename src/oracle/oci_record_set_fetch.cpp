@@ -425,12 +425,15 @@ void TOCIRecordSet::ConvertObjects(const TFetchedRows& rows) {
     default:
       if (field.IsBlob()) return;  // see ReadFetchedLobs
       return rows.ForRows(
-          [&, toValue = OraValueForm(field.DataType()).Value](uint8_t* record, uint8_t*, int) {
-            TOraValue& value = toValue(*Marshal::ReadPtr<TSharedObject>(record, field.DataOffset));
+          [&, toValue = OraValueForm(field.DataType()).Value,
+           isLast = field.DataType() == dtAnyData && Command().Connection().GetDisconnectedMode()](
+              uint8_t* record, uint8_t*, int) {
+            TSharedObject& object = *Marshal::ReadPtr<TSharedObject>(record, field.DataOffset);
             if (Marshal::ReadInt16(record, column.Indicator) == 0)
-              value.AfterFetch();
+              toValue(object).AfterFetch();
             else
-              value.AfterFetchOfNull();
+              toValue(object).AfterFetchOfNull();
+            if (isLast) static_cast<TOraAnyData&>(object).GetValueType();  // later nobody can tell its type
           });
   }
 }

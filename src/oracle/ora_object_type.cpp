@@ -14,6 +14,7 @@ TObjectTypes& ObjectTypes() {
 
 TNetSession& DirectSession(const TOCISvcCtx& svcCtx) {
   if (!svcCtx.Home().IsDirect()) throw Exception(u"Object types need Direct mode");
+  if (!svcCtx.hOCISvcCtx()) throw Exception(u"Session is not connected");
   return dynamic_cast<TNetSession&>(*ObjectOf(svcCtx.hOCISvcCtx()));
 }
 

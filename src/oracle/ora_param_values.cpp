@@ -89,6 +89,21 @@ void PutBlob(TBlob& blob, const Variant& value) {
     CannotConvert();
 }
 
+void PutIntoObject(TSharedObject& object, TDataTypeCode dataType, const Variant& value) {
+  if (auto* time = dynamic_cast<TOraTimeStamp*>(&object))
+    return PutTime(*time, value, dataType == dtTimeStampTZ || dataType == dtSQLTimeStampOffset);
+  if (auto* blob = dynamic_cast<TBlob*>(&object)) return PutBlob(*blob, value);
+  if (auto* xml = dynamic_cast<TOraXML*>(&object)) return xml->SetAsString(value.ToString());
+  if (auto* any = dynamic_cast<TOraAnyData*>(&object)) return any->SetAsVariant(value);
+  if (auto* number = dynamic_cast<TOraNumber*>(&object)) {
+    number->Value = ToNumber(value, dataType);
+    return;
+  }
+  auto* const interval = dynamic_cast<TOraInterval*>(&object);
+  if (!interval || !value.IsStr()) CannotConvert();
+  interval->SetAsString(value.ToString());
+}
+
 // The type of a parameter that has none, from its first value.
 TDataTypeCode TypeForValue(const Variant& value) {
   switch (value.Type()) {
@@ -292,21 +307,7 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   }
   AllocBuffer();
   if (value.IsObject()) return SetItemObject(index, value.Object());
-  if (!FObjects.empty()) {
-    TSharedObject* const object = ItemObject(index);
-    if (auto* time = dynamic_cast<TOraTimeStamp*>(object))
-      return PutTime(*time, value, FDataType == dtTimeStampTZ || FDataType == dtSQLTimeStampOffset);
-    if (auto* blob = dynamic_cast<TBlob*>(object)) return PutBlob(*blob, value);
-    if (auto* number = dynamic_cast<TOraNumber*>(object)) {
-      number->Value = ToNumber(value, FDataType);
-      return;
-    }
-    if (auto* xml = dynamic_cast<TOraXML*>(object)) return xml->SetAsString(value.ToString());
-    if (auto* any = dynamic_cast<TOraAnyData*>(object)) return any->SetAsVariant(value);
-    auto* const interval = dynamic_cast<TOraInterval*>(object);
-    if (!interval || !value.IsStr()) CannotConvert();
-    return interval->SetAsString(value.ToString());
-  }
+  if (!FObjects.empty()) return PutIntoObject(*ItemObject(index), FDataType, value);
 
   uint8_t* const data = ItemData(index);
   const auto putInteger = [&]<class T>(T) {

@@ -66,6 +66,7 @@ class TCRConnection : public TObject {
   TCRTransaction& GetInternalTransaction() const { return *FInternalTransaction; }
   TCRMapRules& GetMapRules() const { return *FMapRules; }
   bool GetConvertEOL() const { return FConvertEOL; }
+  bool GetDisconnectedMode() const { return FDisconnectedMode; }  // records outlive the connection
   uint8_t GetDefaultSortType() const { return FDefaultSortType; }
 
   // A command for a short statement of the connection's own. The connection keeps one for the next caller;

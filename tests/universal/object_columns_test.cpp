@@ -83,6 +83,8 @@ TEST_F(TUniversalTest, FilesAndAnyDataAreRead) {
   Query.Post();
   Query.Close();
   EXPECT_EQ(Rows(u"select id, f, a from papers where id > 3"), u"4,,");
+  Connection.Options.SetDisconnectedMode(true);  // the session ends before they are read
+  EXPECT_EQ(Rows(u"select id, f, a from papers where id < 3 order by id"), u"1,,12.5;2,,word");
   Query.DataTypeMap().AddRule(u"F", ftString, 10);
   EXPECT_EQ(Rows(u"select id, f, a from papers where id = 2"), u"2,,word");
 }
