@@ -83,15 +83,27 @@ class TOraObject : public TDBObject, public TOraValue {
   int OwnerIndex() const { return FOwnerIndex; }
 
  private:
+  // An attribute or element. Its operations are those of the object, without a path.
   struct TPlace {
+    TSharedObject* Object() const { return Holder->Child(*Attribute, Index); }  // null: a plain value
+    bool IsNull() const;
+    bool IsPlainNull() const { return !Slot || Slot->IsNull(); }
+    double ReadFloat() const;
+    int64_t ReadLargeInt() const;
+    TDateTime ReadDateTime() const;
+    String ReadString(bool trimFixedChar) const;
+    void WriteFloat(double value) const;
+    void WriteLargeInt(int64_t value) const;
+    void WriteDateTime(TDateTime value) const;
+    void WriteString(StringView value) const;
+
     TOraObject* Holder = nullptr;
     const TAttribute* Attribute = nullptr;
     int Index = -1;
     TNetSlot* Slot = nullptr;  // null: there is no such element, or what it lies in is null
   };
   TPlace Locate(StringView path, bool create);
-  template <TDataTypeCode... Types>
-  TPlace Locate(StringView path, bool create, const char16_t* kind);
+  static TOraValue& ChildValue(TSharedObject& child);
   TSharedObject* AttributeObject(StringView path);
   TSharedObject* Child(const TAttribute& attribute, int index);
   Ref<TSharedObject> MakeChild(const TAttribute& attribute, int index);

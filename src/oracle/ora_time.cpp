@@ -2,6 +2,7 @@
 
 #include "oracle/ora_error.h"
 #include "oranet/oci_text.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -135,25 +136,16 @@ TSQLTimeStampOffset TOraTimeStamp::GetAsSQLTimeStampOffset() const {
   const TSQLTimeStamp v = GetAsSQLTimeStamp();
   int hour = 0, minute = 0;
   if (HasZone()) Value().GetTimeZoneOffset(hour, minute);
-  // Half an hour west of UTC keeps its sign, which no hour can carry.
-  return {v.Year,
-          v.Month,
-          v.Day,
-          v.Hour,
-          v.Minute,
-          v.Second,
-          v.Fractions,
-          static_cast<int16_t>(hour),
-          static_cast<int16_t>(hour < 0 ? -minute : minute)};
+  TSQLTimeStampOffset result{v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions};
+  SetUtcOffset(result, hour * 60 + minute);
+  return result;
 }
 
 void TOraTimeStamp::SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& v) {
   if (TSQLTimeStamp{v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions} == TSQLTimeStamp())
     return SetNull();
-  const bool west = v.TimeZoneHour < 0 || (v.TimeZoneHour == 0 && v.TimeZoneMinute < 0);
-  const int zone = std::abs(v.TimeZoneHour) * 60 + std::abs(v.TimeZoneMinute);
   Value().Construct(v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions * 1000000,
-                    west ? -zone : zone);
+                    UtcOffsetMinutes(v));
 }
 
 // --- TOraInterval

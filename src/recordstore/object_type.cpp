@@ -4,14 +4,6 @@
 
 namespace tervak {
 
-namespace {
-
-bool HasAttributes(TDataTypeCode type) {
-  return type == dtObject || type == dtReference || type == dtArray || type == dtTable;
-}
-
-}  // namespace
-
 TAttribute::~TAttribute() = default;
 
 void TAttribute::SetObjectType(TObjectType* type) {
@@ -26,38 +18,31 @@ TAttribute* TObjectType::AddAttribute(Own<TAttribute> attribute) {
 TAttributeChain TObjectType::FindAttributeChain(StringView path) const {
   TAttributeChain chain;
   const TObjectType* type = this;
-  String rest(path);
-  size_t dot, bracket;
-  do {
-    rest = TrimLeft(rest);
-    dot = Pos(u".", rest);
-    bracket = Pos(u"[", rest);
-    String name = rest;
+  for (bool more = true; more;) {
+    path.remove_prefix(std::min(path.find_first_not_of(u' '), path.size()));
     TAttributeStep step{};
-    if (bracket == 1) {
-      const size_t end = Pos(u"]", rest);
-      const auto index = end ? TryStrToInt(Copy(rest, 2, end - 2)) : std::nullopt;
+    StringView name = u"ELEMENT";
+    if (path.starts_with(u'[')) {
+      const size_t end = path.find(u']');
+      const auto index = end == StringView::npos ? std::nullopt : TryStrToInt(path.substr(1, end - 1));
       if (!index || *index < 0) return {};
       step.Index = *index;
-      name = u"ELEMENT";
-      rest = Copy(rest, end + 1);
-      if (rest.starts_with(u'.')) rest.erase(0, 1);
-    } else if (dot && (!bracket || dot < bracket)) {
-      name = Copy(rest, 1, dot - 1);
-      rest.erase(0, dot);
-    } else if (bracket) {
-      name = Copy(rest, 1, bracket - 1);
-      rest.erase(0, bracket - 1);
+      path.remove_prefix(end + 1);
+      more = !path.empty();
     } else {
-      rest.clear();
+      const size_t end = std::min(path.find_first_of(u".["), path.size());
+      name = path.substr(0, end);
+      path.remove_prefix(end);
+      more = !path.empty();
     }
+    if (path.starts_with(u'.')) path.remove_prefix(1);
     if (!type) return {};
     for (const auto& attribute : type->FAttributes)
-      if (!step.Attribute && AnsiSameText(attribute->GetName(), name)) step.Attribute = attribute.get();
-    if (!step.Attribute || (dot && !HasAttributes(step.Attribute->DataType))) return {};
+      if (!step.Attribute && AnsiSameText(attribute->Name, name)) step.Attribute = attribute.get();
+    if (!step.Attribute) return {};
     chain.push_back(step);
     type = step.Attribute->ObjectType();
-  } while (dot || (bracket && !rest.empty()));
+  }
   return chain;
 }
 

@@ -8,15 +8,19 @@ namespace tervak {
 
 namespace {
 
-int OffsetMinutes(const TSQLTimeStampOffset& value) {
+bool IsDigit(char16_t c) { return c >= '0' && c <= '9'; }
+
+}  // namespace
+
+int UtcOffsetMinutes(const TSQLTimeStampOffset& value) {
   const int minutes = 60 * std::abs(value.TimeZoneHour) + std::abs(value.TimeZoneMinute);
   const int sign = value.TimeZoneHour ? value.TimeZoneHour : value.TimeZoneMinute;
   return sign < 0 ? -minutes : minutes;
 }
 
-bool IsDigit(char16_t c) { return c >= '0' && c <= '9'; }
-
-}  // namespace
+String UtcOffsetToStr(int minutes) {
+  return Format(u"%s%.2d:%.2d", minutes < 0 ? u"-" : u"+", std::abs(minutes) / 60, std::abs(minutes) % 60);
+}
 
 int CompareSQLTimeStamp(const TSQLTimeStamp& a, const TSQLTimeStamp& b) {
   const auto key = [](const TSQLTimeStamp& t) {
@@ -32,7 +36,7 @@ int CompareSQLTimeStampOffset(const TSQLTimeStampOffset& a, const TSQLTimeStampO
 TSQLTimeStamp SQLTimeStampOffsetToUTC(const TSQLTimeStampOffset& value) {
   TSQLTimeStamp result{value.Year,   value.Month,  value.Day,      value.Hour,
                        value.Minute, value.Second, value.Fractions};
-  const int offset = OffsetMinutes(value);
+  const int offset = UtcOffsetMinutes(value);
   if (offset == 0) return result;
   int minutes = 60 * value.Hour + value.Minute - offset;
   if (minutes < 0 || minutes >= 1440) {

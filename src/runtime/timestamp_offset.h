@@ -13,9 +13,11 @@ int CompareSQLTimeStampOffset(const TSQLTimeStampOffset& a, const TSQLTimeStampO
 TSQLTimeStamp SQLTimeStampOffsetToUTC(const TSQLTimeStampOffset& value);
 bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
 
+int UtcOffsetMinutes(const TSQLTimeStampOffset& value);
+void SetUtcOffset(TSQLTimeStampOffset& value, int minutes);
+String UtcOffsetToStr(int minutes);  // "+02:00"
 // Cuts an offset like " +02:00" off the end, and gives its minutes. Null when there is none.
 std::optional<int> TakeUtcOffset(StringView& text);
-void SetUtcOffset(TSQLTimeStampOffset& value, int minutes);
 
 // "date time [+|-]hh:mm" by the process-wide format settings; no offset means 0. Fractions that are no
 // milliseconds come out with `fractionDigits` digits.

@@ -256,9 +256,7 @@ String Variant::ToString() const {
       return SQLTimeStampToText(std::get<TSQLTimeStamp>(FValue));
     case varSQLTimeStampOffset: {
       const auto& v = std::get<TSQLTimeStampOffset>(FValue);
-      const bool west = v.TimeZoneHour < 0 || v.TimeZoneMinute < 0;
-      return SQLTimeStampToText(LocalPart(v)) + Format(u" %s%.2d:%.2d", west ? u"-" : u"+",
-                                                       std::abs(v.TimeZoneHour), std::abs(v.TimeZoneMinute));
+      return SQLTimeStampToText(LocalPart(v)) + u" " + UtcOffsetToStr(UtcOffsetMinutes(v));
     }
     default:
       if (IsOrdinal()) return IntToStr(std::get<int64_t>(FValue));

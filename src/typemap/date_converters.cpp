@@ -27,11 +27,9 @@ TSQLTimeStamp LocalPart(const TSQLTimeStampOffset& value) {
 TDateRead ReadSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
   TDateRead date = ReadSQLTimeStamp(LocalPart(value));
   if (date.Status != csSuccess) return date;
-  if (value.TimeZoneMinute < 0 || value.TimeZoneMinute > 59)
-    return {{0, DateDelta}, csInvalidSQLTimeStampValue};
-  const int zone =
-      value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
-  const auto local = TryMSecsToTimeStamp(TimeStampToMSecs(date.Stamp) + (LocalUtcOffset() - zone) * 60000.0);
+  if (std::abs(value.TimeZoneMinute) > 59) return {{0, DateDelta}, csInvalidSQLTimeStampValue};
+  const int shift = LocalUtcOffset() - UtcOffsetMinutes(value);
+  const auto local = TryMSecsToTimeStamp(TimeStampToMSecs(date.Stamp) + shift * 60000.0);
   return local ? TDateRead{*local} : TDateRead{{0, DateDelta}, csInvalidSQLTimeStampValue};
 }
 
@@ -77,8 +75,7 @@ TConvertStatus DateToText(TConvertInfo& info, TDataTypeCode dest) {
   if constexpr (S == dtSQLTimeStampOffset) {
     const auto value = Marshal::Read<TSQLTimeStampOffset>(info.Source);
     date = ReadSQLTimeStamp(LocalPart(value));
-    zone = Format(u" %s%.2d:%.2d", value.TimeZoneHour < 0 ? u"-" : u"+", std::abs(value.TimeZoneHour),
-                  value.TimeZoneMinute);
+    zone = u" " + UtcOffsetToStr(UtcOffsetMinutes(value));
   } else {
     date = ReadDate<S>(info.Source);
   }

@@ -27,7 +27,7 @@ TEST_F(TUniversalTest, RulesChangeTheTypesOfColumns) {
       {u"varchar2(20)", u"'42'", ftInteger, u"42", u"43"},
       {u"varchar2(20 char)", u"'Größe'", ftString, u"Größe", u"süßer", 5},
       {u"varchar2(30)", u"'2024-02-29 10:00:00 +02:00'", ftTimeStampTZ, u"2024-02-29 10:00:00 +02:00",
-       u"2024-03-01 -08:00"},
+       u"2024-03-01 10:00:00 -00:30"},
       {u"date", u"date '2024-02-29'", ftString, u"29.02.2024", u"01.03.2024", 10, -1, u"dd.mm.yyyy"},
       {u"timestamp(3)", u"timestamp '2024-02-29 13:45:59.125'", ftWideString, u"2024-02-29 13:45:59.125",
        u"2024-03-01 00:00:00.500", 30, -1, u"yyyy-mm-dd hh:nn:ss.zzz"},

@@ -1,0 +1,65 @@
+#include "oracle/ora_error.h"
+#include "oracle/ora_lob.h"
+#include "oracle/ora_object.h"
+#include "oranet/object_calls.h"
+
+namespace tervak {
+
+void TOraXML::CheckType() const {
+  TOraObject::CheckType();
+  if (ObjectType()->DataType != dtXML) throw Exception(u"Type of object must be XML");
+}
+
+void TOraXML::SetAsString(String value) {
+  FText = std::move(value);
+  FChanged = true;
+}
+
+void TOraXML::SetIsNull(bool value) {
+  if (value) SetAsString({});
+}
+
+void TOraXML::Assign(TOraObject& source) {
+  auto* const xml = dynamic_cast<TOraXML*>(&source);
+  if (!xml) throw EConvertError(u"Cannot convert type to XML");
+  SetAsString(xml->FText);
+}
+
+void TOraXML::AfterFetch() {
+  FText.clear();
+  FChanged = false;
+  if (TOraObject::GetIsNull()) return;
+  TOCISvcCtx* const svcCtx = OCISvcCtx();
+  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
+  CallDirect(*svcCtx, [&](TNetSession&) {
+    FText = dynamic_cast<TNetOpaqueInstance&>(*Instance()).GetXmlText();
+  }).Check();
+}
+
+// A long text travels in a CLOB.
+void TOraXML::BeforeBind() {
+  constexpr size_t kLongest = 4000;
+  TNetObject& instance = CheckAlloc();
+  if (!std::exchange(FChanged, false)) return;
+  instance.Clear();
+  if (FText.empty()) return;
+  TOCISvcCtx* const svcCtx = OCISvcCtx();
+  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
+  const auto make = [&](auto&& source) {
+    CallDirect(*svcCtx, [&](TNetSession& session) { instance.Assign(*MakeXml(session, source)); }).Check();
+  };
+  try {
+    const size_t size = svcCtx->UnicodeEnv() ? 2 * FText.size() : AnsiLength(FText);
+    if (size <= kLongest) return make(StringView(FText));
+    const auto lob = NewShared<TOraLob>(Ref(svcCtx), ltClob, true);
+    lob->CreateTemporary(ltClob);
+    lob->SetAsWideString(FText);
+    lob->WriteLob();
+    make(dynamic_cast<TNetLobLocator&>(*ObjectOf(*lob->OCIHandlePtr())));
+  } catch (...) {
+    FChanged = true;
+    throw;
+  }
+}
+
+}  // namespace tervak
