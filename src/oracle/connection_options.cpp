@@ -133,7 +133,7 @@ bool TOCIConnection::SetProp(int propId, const Variant& value) {
     case prStatementCacheSize:
       Change(FOptions.StatementCacheSize, value.ToInt32(), [&] { SendStatementCacheSize(); });
       return true;
-    case prUseOCI7:  // every home has the newer calls only, and takes those
+    case prUseOCI7:
       return true;
   }
   return FOptions.Precisions.SetProp(propId, value) ||

@@ -6,13 +6,13 @@
 namespace tervak {
 
 enum TOraPropertyId : int {
-  // Connection
+  // Connection. (*) matters to a client library only; Direct mode takes it and does without.
   prThreadSafety = 1002,
   prDateFormat = 1006,  // to prNumericCharacters: NLS parameters of the session
   prConnectMode = 1008,
   prCharLength = 1009,  // bytes of a character, 0 = those of the system's code page
   prEnableIntegers = 1011,
-  prInternalName = 1012,
+  prInternalName = 1012,  // (*)
   prCharset = 1015,
   prDateLanguage = 1016,
   prTimeStampFormat = 1017,
@@ -22,13 +22,13 @@ enum TOraPropertyId : int {
   prPrecisionInteger = 1024,  // also command, as the other precisions
   prPrecisionFloat = 1025,
   prDisconnectMode = 1027,
-  prStatementCache = 1033,  // also command
-  prStatementCacheSize = 1034,
+  prStatementCache = 1033,      // (*), also command
+  prStatementCacheSize = 1034,  // (*)
   prHomeName = 1042,
   prDirect = 1043,
   prClientIdentifier = 1044,
   prOptimizerMode = 1045,
-  prUseOCI7 = 1046,
+  prUseOCI7 = 1046,  // without effect: no client that can be loaded needs the old calls
   prSchema = 1047,
   prEnableSQLTimeStamp = 1048,
   prIntervalAsString = 1049,
@@ -40,7 +40,7 @@ enum TOraPropertyId : int {
   prUnicodeEnvironment = 1058,
   prEnableWideOraClob = 1060,
   prUnicodeAsNational = 1065,
-  prSubscriptionPort = 1067,
+  prSubscriptionPort = 1067,  // (*)
   prSSLServerCertDN = 1073,
 
   // Command
