@@ -137,7 +137,7 @@ int32_t GetSession(OCIHandle env, OCIHandle error, OCIHandle* svcCtx, OCIHandle 
   api.OCIServerAttach(made.Server, error, from.Server.data(), static_cast<int32_t>(from.Server.size()), 0);
   api.OCIAttrSet(made.SvcCtx, OCI_HTYPE_SVCCTX, made.Server, 0, OCI_ATTR_SERVER, error);
   const int32_t status = api.OCISessionBegin(made.SvcCtx, error, made.User, OCI_CRED_RDBMS,
-                                             from.Mode & OCI_SPC_STMTCACHE ? OCI_STMT_CACHE : 0);
+                                             from.Mode & OCI_SPC_STMTCACHE ? uint32_t{OCI_STMT_CACHE} : 0);
   if (status == OCI_ERROR) return status;
   Taken[made.SvcCtx] = {name, made};
   *svcCtx = made.SvcCtx;
