@@ -69,6 +69,14 @@ TEST_F(SqlAnswers, AreTheServersOwn) {
       {"select decode(id, 1, 'one', 'more'), case when n < 0 then 'neg' end from t order by id",
        "one|-/more|neg"},
       {"select level from dual connect by level <= 3", "1/2/3"},
+      {"select level, sys_connect_by_path(id, '/'), connect_by_root id, connect_by_isleaf from t "
+       "start with id = 1 connect by prior id = id - 1",
+       "1|/1|1|0/2|/1/2|1|1"},
+      {"select id from t connect by prior id = id + 9 order siblings by id desc", "2/1"},
+      {"with n (x) as (select 1 from dual union all select x + 1 from n where x < 4) select sum(x) from n",
+       "10"},
+      {"select sum(id) over (order by id rows between unbounded preceding and current row) from t", "1/3"},
+      {"select listagg(id, '+') within group (order by id desc) over () from t", "2+1/2+1"},
       {"select sum(id), avg(id), max(d), min(c) from t", "3|1.5|29-FEB-24|a  "},
       {"insert into t (id, name) values (3, 'fünfe')", "ORA-12899"},
       {"insert into t (id) values (123456)", "ORA-01438"},
@@ -152,6 +160,19 @@ TEST_F(SqlAnswers, FollowReferences) {
   EXPECT_EQ(Run("insert into mixed values (sub_t(2, 'two', sysdate))"), "1");
   EXPECT_EQ(Run("select m.b.name from mixed m"), "two");
   EXPECT_EQ(Run("create type low_t under sub_t (x number)"), "ORA-22371");
+}
+
+// Queries call functions written in PL/SQL, which must not write then.
+TEST_F(SqlAnswers, UseStoredFunctions) {
+  EXPECT_EQ(
+      Run("create function f (n number) return t.id%type is e exception; pragma exception_init(e, -1476); "
+          "begin case n when 1 then return 10 / (n - 1); else return null; end case; "
+          "exception when e then return 10; end;"),
+      "done");
+  EXPECT_EQ(Run("select f(id) from t order by id"), "10/-");
+  EXPECT_EQ(Run("create function w return number is begin delete from t; return 1; end;"), "done");
+  EXPECT_EQ(Run("select w() from t"), "ORA-14551");
+  EXPECT_EQ(Run("select count(*) from t"), "2");
 }
 
 TEST_F(SqlAnswers, DescribeArguments) {

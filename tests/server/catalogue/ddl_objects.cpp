@@ -173,6 +173,8 @@ void Ddl::DropUser() {
 // ---- stored subprograms, and what else is only a row of the catalogue
 
 void Ddl::CreateSource() {
+  if (FVerb.text == "PACKAGE" && FParser.Is("BODY"))
+    throw OraError(3001, "unimplemented feature: package bodies", FVerb.position);
   auto p = Make(FVerb.text);
   p->text = FParser.TextFrom(FVerb.position);
   FNext->Put(p);

@@ -116,6 +116,7 @@ void Engine::BindParams(sqlite3_stmt* s, const Translated& t, const Names& names
 }
 
 void Engine::ReadAhead() {
+  if (FCalls) Raise(14551);
   for (Rows* r : std::vector<Rows*>(FOpen)) r->ReadAhead();
 }
 

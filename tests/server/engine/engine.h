@@ -78,6 +78,8 @@ class Engine final : public Context {
   bool InTransaction() const { return !sqlite3_get_autocommit(FDb); }
 
   int64_t Sequence(const std::string& name, bool next) override;
+  Datum CallStored(const std::string& owner, const std::string& name,
+                   const std::vector<Typed>& args) override;
   Database& database() { return *FDatabase; }
   sqlite3* Connection() { return FDb; }
   void Exec(const std::string& sql);
@@ -102,6 +104,7 @@ class Engine final : public Context {
   std::shared_ptr<Database> FDatabase;
   sqlite3* FDb;
   std::function<bool()> FInterrupted;
+  int FCalls = 0;        // of stored functions by queries that run; these must not write
   bool FNoWait = false;  // the statement that begins does not wait for locks
   std::vector<Rows*> FOpen;
   std::map<std::string, int64_t> FCurrent;  // sequences

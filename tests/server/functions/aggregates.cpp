@@ -1,6 +1,7 @@
 // SUM and its like over exact numbers, and LISTAGG.
 #include <algorithm>
 #include <cmath>
+#include <deque>
 
 #include "server/functions/functions.h"
 
@@ -69,34 +70,43 @@ void AddAggregate(sqlite3* db, const char* name) {
                                  Step<A, -1>, nullptr);
 }
 
+// ---- LISTAGG: value, separator, key, 1 when descending
+
 struct List {
-  std::vector<std::pair<std::string, std::string>>* items;
-  std::string* separator;
-  bool descending;
+  struct Item {
+    std::string key, value;
+  };
+  std::deque<Item> items;
+  std::string separator;
+  bool descending = false;
 };
+std::string Bytes(sqlite3_value* v) {
+  const void* p = sqlite3_value_blob(v);
+  return std::string(static_cast<const char*>(p ? p : ""), sqlite3_value_bytes(v));
+}
 void ListStep(sqlite3_context* c, int, sqlite3_value** v) {
   if (sqlite3_value_type(v[0]) == SQLITE_NULL) return;
-  auto* l = static_cast<List*>(sqlite3_aggregate_context(c, sizeof(List)));
-  auto bytes = [](sqlite3_value* x) {
-    const void* p = sqlite3_value_blob(x);
-    return std::string(static_cast<const char*>(p ? p : ""), sqlite3_value_bytes(x));
-  };
-  if (!l->items)
-    l->items = new std::vector<std::pair<std::string, std::string>>,
-    l->separator = new std::string(bytes(v[1]));
-  l->descending = sqlite3_value_int(v[3]);
-  l->items->emplace_back(bytes(v[2]), bytes(v[0]));
+  auto*& l = *static_cast<List**>(sqlite3_aggregate_context(c, sizeof(List*)));
+  if (!l) l = new List{{}, Bytes(v[1]), sqlite3_value_int(v[3]) != 0};
+  l->items.push_back({Bytes(v[2]), Bytes(v[0])});
+}
+void ListInverse(sqlite3_context* c, int, sqlite3_value** v) {  // the oldest one leaves the window
+  if (sqlite3_value_type(v[0]) == SQLITE_NULL) return;
+  (*static_cast<List**>(sqlite3_aggregate_context(c, sizeof(List*))))->items.pop_front();
+}
+void ListValue(sqlite3_context* c) {
+  auto** l = static_cast<List**>(sqlite3_aggregate_context(c, 0));
+  if (!l || !*l || (*l)->items.empty()) return sqlite3_result_null(c);
+  std::vector<List::Item> items((*l)->items.begin(), (*l)->items.end());
+  std::stable_sort(items.begin(), items.end(),
+                   [&](auto& a, auto& b) { return (*l)->descending ? a.key > b.key : a.key < b.key; });
+  std::string out;
+  for (auto& item : items) out += (&item == &items[0] ? "" : (*l)->separator) + item.value;
+  sqlite3_result_text(c, out.data(), static_cast<int>(out.size()), SQLITE_TRANSIENT);
 }
 void ListFinal(sqlite3_context* c) {
-  auto* l = static_cast<List*>(sqlite3_aggregate_context(c, 0));
-  if (!l || !l->items) return sqlite3_result_null(c);
-  std::stable_sort(l->items->begin(), l->items->end(),
-                   [&](auto& a, auto& b) { return l->descending ? a.first > b.first : a.first < b.first; });
-  std::string out;
-  for (auto& [key, value] : *l->items) out += (&key == &l->items->front().first ? "" : *l->separator) + value;
-  delete l->items;
-  delete l->separator;
-  sqlite3_result_text(c, out.data(), static_cast<int>(out.size()), SQLITE_TRANSIENT);
+  ListValue(c);
+  if (auto** l = static_cast<List**>(sqlite3_aggregate_context(c, 0))) delete *l;
 }
 
 }  // namespace
@@ -107,7 +117,8 @@ void RegisterAggregates(sqlite3* db) {
   AddAggregate<kStddev>(db, "stddev_");
   AddAggregate<kVariance>(db, "variance_");
   AddAggregate<kMedian>(db, "median_");
-  sqlite3_create_function(db, "listagg", 4, SQLITE_UTF8, nullptr, nullptr, ListStep, ListFinal);
+  sqlite3_create_window_function(db, "listagg", 4, SQLITE_UTF8, nullptr, ListStep, ListFinal, ListValue,
+                                 ListInverse, nullptr);
 }
 
 }  // namespace tervak::standin

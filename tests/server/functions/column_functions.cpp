@@ -1,4 +1,5 @@
-// What translated statements need for columns: checks of the values that go in, LOBs, objects, row numbers and sequences.
+// What translated statements need for columns: checks of the values that go in, LOBs, objects, row numbers, sequences and
+// stored functions.
 #include <cmath>
 
 #include "server/functions/function_call.h"
@@ -81,6 +82,17 @@ void ObjectPart(Call& c) {
   part ? c.PutBytes(*part) : c.PutNull();
 }
 
+// ---- functions written in PL/SQL
+
+void CallStored(Call& c) {  // owner, name, kind of the result, and for each argument its kind and value
+  std::vector<Typed> args;
+  for (int i = 3; i + 1 < c.Count(); i += 2)
+    args.push_back({c.Null(i + 1) ? Datum() : Datum(c.Text(i + 1)), TypeOf(c.KindOf(i))});
+  const Datum result = c.context.CallStored(c.Text(0), c.Text(1), args);
+  if (!result) return c.PutNull();
+  IsText(c.KindOf(2)) ? c.PutText(*result) : c.PutBytes(*result);
+}
+
 const LocalFunction kFunctions[] = {
     {"fittext", 4, FitText},
     {"fitraw", 3, FitRaw},
@@ -96,6 +108,7 @@ const LocalFunction kFunctions[] = {
     {"refrow", 2, [](Call& c) { c.PutInt(RowOfRef(c.Bytes(0), static_cast<int>(c.Int(1)))); }},
     {"rowtext", 2, [](Call& c) { c.PutText(RowidText(c.Int(0), c.Int(1))); }},
     {"rowno", 1, [](Call& c) { c.PutInt(RowNumber(c.Bytes(0))); }},
+    {"stored", -1, CallStored, kTakesNulls | kVaries},
     {"sequence", 2, [](Call& c) { c.Put(c.context.Sequence(c.Text(0), c.Int(1))); }, kVaries}};
 
 }  // namespace

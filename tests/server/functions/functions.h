@@ -38,12 +38,15 @@ struct Context {
     if (transactionId.empty()) transactionId = "6.12." + std::to_string(++last);
   }
   std::vector<std::string> output;  // DBMS_OUTPUT
+  std::string outputLine;           // that is not at its end yet
   std::string Nls(const std::string& name) const {
     auto found = nls.find(name);
     return found == nls.end() ? std::string() : found->second;
   }
   virtual ~Context() = default;
   virtual int64_t Sequence(const std::string& name, bool next) = 0;
+  virtual Datum CallStored(const std::string& owner, const std::string& name,
+                           const std::vector<Typed>& args) = 0;  // a function written in PL/SQL
 };
 
 struct FunctionInfo {

@@ -70,6 +70,7 @@ void Parser::ParseMerge(Dml& d) {
       if (Accept("(")) d.columns = ParseColumns();
       Expect("VALUES", 926);
       d.values = ParseValues();
+      if (Accept("WHERE")) d.insertWhere = ParseExpr();
     }
   }
 }

@@ -363,7 +363,7 @@ ExprPtr Parser::ParseNamed() {
       e = MakeExpr(Expr::Attribute, at, "." + Identifier(), {e});
     if (Accept("WITHIN GROUP")) {
       Expect("(", 906);
-      e->order = ParseOrder();
+      e->within = ParseOrder();
       Expect(")", 907);
     }
     ParseOver(*e);
@@ -393,12 +393,16 @@ void Parser::ParseOver(Expr& call) {
   call.over = true;
   if (Accept("PARTITION BY")) call.partition = ParseList();
   call.order = ParseOrder();
+  if (IsAny({"ROWS", "RANGE"}))
+    while (Peek().kind == Token::Number || IsAny({"ROWS", "RANGE", "BETWEEN", "UNBOUNDED", "PRECEDING", "AND",
+                                                  "CURRENT", "ROW", "FOLLOWING"}))
+      call.frame += " " + Take().text;
   Expect(")", 907);
 }
 
 std::vector<Order> Parser::ParseOrder() {
   std::vector<Order> list;
-  if (!Accept("ORDER BY")) return list;
+  if (!Accept("ORDER BY") && !Accept("ORDER SIBLINGS BY")) return list;
   do {
     Order o;
     o.expr = ParseExpr();

@@ -144,6 +144,7 @@ class Parser {
   void ParseDeclarations(Code& block);  // up to BEGIN
   Variable ParseCursorDeclaration();
   Variable ParseVariable();
+  void ParsePragma(Code& block);
   void ParseNothing(Code&) {}
   void ParseIf(Code& code);
   void ParseLoop(Code& code);  // behind LOOP
@@ -156,6 +157,7 @@ class Parser {
   void ParseRollback(Code& code);
   void ParseSavepoint(Code& code) { code.name = Identifier(); }
   void ParseSetTransaction(Code& code);
+  void ParseCaseStatement(Code& code);
   void ParseOpen(Code& code);
   void ParseFetch(Code& code);
   void ParseClose(Code& code) { code.target = ParsePrimary(); }

@@ -66,7 +66,7 @@ void Parser::ParseDeclarations(Code& block) {
       continue;
     }
     if (Accept("PRAGMA")) {
-      while (!Accept(";")) Take();
+      ParsePragma(block);
       continue;
     }
     block.variables.push_back(Accept("CURSOR")                      ? ParseCursorDeclaration()
@@ -74,6 +74,19 @@ void Parser::ParseDeclarations(Code& block) {
                                                                     : ParseVariable());
     Expect(";");
   }
+}
+
+// EXCEPTION_INIT(name, -number) gives an exception its error; the others are for the compiler.
+void Parser::ParsePragma(Code& block) {
+  if (Accept("EXCEPTION_INIT (")) {
+    const std::string name = Identifier();
+    Expect(",", 917);
+    Accept("-");
+    const int error = Integer();
+    for (auto& v : block.variables)
+      if (v.name == name) v.error = error;
+  }
+  while (!AtEnd() && !Accept(";")) Take();
 }
 
 Variable Parser::ParseHead() {
@@ -113,7 +126,15 @@ Variable Parser::ParseTypeDeclaration() {
   Expect("IS");
   const bool array = Accept("VARRAY");
   if (array) Expect("("), Take(), Expect(")"), Expect("OF");
-  if (array || Accept("TABLE OF")) {
+  if (Accept("RECORD (")) {
+    do {
+      Variable field;
+      field.name = Identifier();
+      ParseTypeOf(field);
+      v.parameters.push_back(field);
+    } while (Accept(","));
+    Expect(")", 907);
+  } else if (array || Accept("TABLE OF")) {
     v.element = ParseType(&v.like, &v.row);
     v.type = TypeOf(Kind::Table);
     if (Accept("INDEX BY")) ParseType();
@@ -142,6 +163,7 @@ Variable Parser::ParseVariable() {
 const Parser::Statement Parser::kStatements[] = {
     {"NULL", Code::Null, &Parser::ParseNothing},
     {"IF", Code::If, &Parser::ParseIf},
+    {"CASE", Code::If, &Parser::ParseCaseStatement},
     {"LOOP", Code::Loop, &Parser::ParseLoop},
     {"WHILE", Code::While, &Parser::ParseWhile},
     {"FOR", Code::ForRange, &Parser::ParseFor},
@@ -199,6 +221,24 @@ void Parser::ParseIf(Code& c) {
   } while (Accept("ELSIF"));
   if (Accept("ELSE")) c.body = ParseStatements({"END"});
   Expect("END IF");
+}
+
+// As an IF that compares. Without ELSE, one of the branches must be right.
+void Parser::ParseCaseStatement(Code& c) {
+  const ExprPtr subject = Is("WHEN") ? nullptr : ParseExpr();
+  while (Accept("WHEN")) {
+    ExprPtr condition = ParseExpr();
+    if (subject) condition = MakeExpr(Expr::Binary, condition->position, "=", {subject, condition});
+    Expect("THEN");
+    c.branches.emplace_back(condition, ParseStatements({"WHEN", "ELSE", "END"}));
+  }
+  if (Accept("ELSE")) {
+    c.body = ParseStatements({"END"});
+  } else {
+    c.body.push_back(MakeCode(Code::Raise, c.position));
+    c.body.back()->name = "CASE_NOT_FOUND";
+  }
+  Expect("END CASE");
 }
 
 void Parser::ParseLoop(Code& c) {

@@ -31,6 +31,7 @@ SelectPtr Parser::ParseSelect() {
     first->compound.emplace_back(op, ParseQueryTerm());
   }
   first->with = std::move(with);
+  first->siblings = Is("ORDER SIBLINGS BY");
   first->order = ParseOrder();
   ParseRowLimit(*first);
   if (Accept("FOR UPDATE")) {

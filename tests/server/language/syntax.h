@@ -57,6 +57,8 @@ struct Expr {
   bool over = false;  // analytic
   std::vector<ExprPtr> partition;
   std::vector<Order> order;
+  std::vector<Order> within;  // WITHIN GROUP
+  std::string frame;          // ROWS ... or RANGE ..., as it is
 };
 
 // With the qualifier.
@@ -90,6 +92,7 @@ struct Select {
   std::vector<ExprPtr> group;
   std::vector<std::pair<std::string, SelectPtr>> compound;  // UNION, UNION ALL, INTERSECT, MINUS
   std::vector<Order> order;
+  bool siblings = false;  // ORDER SIBLINGS BY
   bool forUpdate = false, noWait = false;
 };
 
@@ -112,6 +115,7 @@ struct Dml {
   From source;  // MERGE
   ExprPtr on;
   bool insertBranch = false;
+  ExprPtr insertWhere;
   std::vector<ExprPtr> returning, into;
   bool bulk = false;
 };
@@ -127,6 +131,7 @@ struct Variable {
   int mode = 0;         // parameters: 0 in, 1 out, 2 in out
   Type element;         // of a table type
   bool isType = false;  // a type's declaration
+  int error = 0;        // PRAGMA EXCEPTION_INIT
 };
 
 // A procedure or function.

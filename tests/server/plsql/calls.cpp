@@ -85,6 +85,35 @@ Typed Interpreter::CallRoutine(const Expr& e) {
   return {result.value, ResultType(header)};
 }
 
+Datum Engine::CallStored(const std::string& owner, const std::string& name, const std::vector<Typed>& args) {
+  std::vector<BindValue> binds(args.size());
+  std::vector<std::shared_ptr<Rows>> results;
+  Expr call;
+  call.op = Expr::Call;
+  call.qualifier = owner;
+  call.name = name;
+  call.argNames.resize(args.size());
+  for (size_t i = 0; i < args.size(); ++i) {
+    binds[i].type = args[i].type;
+    binds[i].value = args[i].value;
+    call.args.push_back(MakeExpr(Expr::Bind, 0));
+    call.args.back()->index = static_cast<int>(i);
+  }
+  struct Counted {
+    int& calls;
+    explicit Counted(int& c) : calls(++c) {}
+    ~Counted() { --calls; }
+  } counted(FCalls);
+  try {
+    return Interpreter(*this, binds, results).CallRoutine(call).value;
+  } catch (const OraError& e) {
+    if (e.code == 1403) return {};  // to a query it is a null
+    throw;
+  } catch (const UserException&) {
+    Raise(6510);
+  }
+}
+
 Type Interpreter::ResultType(const Variable& header) const {
   if (header.like.empty()) return header.type;
   Slot s;

@@ -7,8 +7,10 @@ namespace tervak::standin {
 
 // Exceptions with a name of their own.
 static const std::map<std::string, int> kExceptions = {
-    {"NO_DATA_FOUND", 1403}, {"TOO_MANY_ROWS", 1422},  {"DUP_VAL_ON_INDEX", 1}, {"ZERO_DIVIDE", 1476},
-    {"VALUE_ERROR", 6502},   {"INVALID_NUMBER", 1722}, {"INVALID_CURSOR", 1001}};
+    {"NO_DATA_FOUND", 1403},  {"TOO_MANY_ROWS", 1422},  {"DUP_VAL_ON_INDEX", 1},
+    {"ZERO_DIVIDE", 1476},    {"VALUE_ERROR", 6502},    {"INVALID_NUMBER", 1722},
+    {"INVALID_CURSOR", 1001}, {"CASE_NOT_FOUND", 6592}, {"CURSOR_ALREADY_OPEN", 6511},
+    {"LOGIN_DENIED", 1017}};
 
 // ---- blocks and exceptions
 
@@ -38,12 +40,17 @@ const CodeList* Interpreter::HandlerOf(const Code& block, int code, const std::s
   auto handles = [&](const std::string& n) {
     if (n == "OTHERS") return true;
     if (!name.empty()) return n == name;
-    auto known = kExceptions.find(n);
-    return known != kExceptions.end() && known->second == code;
+    return ErrorOf(n) == code;
   };
   for (auto& h : block.handlers)
     if (std::any_of(h.names.begin(), h.names.end(), handles)) return &h.body;
   return nullptr;
+}
+
+int Interpreter::ErrorOf(const std::string& exception) const {
+  if (SlotPtr declared = Find(exception)) return declared->error;
+  auto known = kExceptions.find(exception);
+  return known == kExceptions.end() ? 0 : known->second;
 }
 
 void Interpreter::RaiseNamed(const std::string& name) const {
@@ -51,8 +58,7 @@ void Interpreter::RaiseNamed(const std::string& name) const {
     if (FErrors.empty()) Raise(6510);
     throw OraError(FErrors.back());
   }
-  auto known = kExceptions.find(name);
-  if (known != kExceptions.end()) Raise(known->second);
+  if (const int error = ErrorOf(name)) Raise(error);
   throw UserException{name};
 }
 

@@ -27,6 +27,7 @@ struct Slot {
   bool fetched = false;
   SelectPtr query;
   std::vector<Variable> parameters;
+  int error = 0;  // of an exception
 };
 using SlotPtr = std::shared_ptr<Slot>;
 
@@ -75,6 +76,8 @@ class Interpreter final : public Names {
   Interpreter(Engine& engine, std::vector<BindValue>& binds, std::vector<std::shared_ptr<Rows>>& results)
       : FEngine(engine), FBinds(binds), FResults(results) {}
   Flow RunBlock(const Code& block);
+  // A function's result; a procedure's is empty.
+  Typed CallRoutine(const Expr& e);
   int Position() const { return FPosition; }  // in the text, of the statement that runs
 
   // --- Names
@@ -109,6 +112,8 @@ class Interpreter final : public Names {
   void AssignBind(const Expr& target, const Typed& v);
   // Tables, records and cursors as a whole; false when it is none of them.
   bool AssignWhole(const Expr& target, const Expr& value);
+  // A table that its type's name makes: t('a', 'b'); false when the name is no such type.
+  bool AssignMade(const Expr& made, Slot& to);
   void AssignTable(const Slot& from, BindValue& to) const;
   Datum ForBind(const BindValue& b, const Typed& v) const;
 
@@ -123,8 +128,6 @@ class Interpreter final : public Names {
 
   // --- Subprograms and functions
   RoutinePtr FindRoutine(const Expr& e) const;  // null when there is none
-  // A function's result; a procedure's is empty.
-  Typed CallRoutine(const Expr& e);
   void PassArguments(const Variable& header, const std::vector<const Expr*>& args, Frame& frame);
   void TakeArguments(const Variable& header, const std::vector<const Expr*>& args, Frame& frame);
   Type ResultType(const Variable& header) const;
@@ -143,6 +146,7 @@ class Interpreter final : public Names {
   bool Wait(int64_t seconds, const std::function<bool()>& take);
 
   // --- Statements
+  int ErrorOf(const std::string& exception) const;  // 0: it has no number
   const CodeList* HandlerOf(const Code& block, int code, const std::string& name) const;
   Flow RunList(const CodeList& list);
   Flow Run(const Code& c);

@@ -100,7 +100,9 @@ struct Interpreter::Packages {
   }
 
   // --- DBMS_OUTPUT
-  void PutLine() { engine.output.push_back(Text(0)); }
+  void PutPart() { engine.outputLine += Text(0); }
+  void NewLine() { engine.output.push_back(std::exchange(engine.outputLine, {})); }
+  void PutLine() { PutPart(), NewLine(); }
   void ClearOutput() { engine.output.clear(); }
   void GetLine() {  // line out, status out
     const bool none = engine.output.empty();
@@ -297,6 +299,8 @@ const std::map<std::string_view, Interpreter::Packages::Procedure>& Interpreter:
   static const std::map<std::string_view, Procedure> table = {
       {"RAISE_APPLICATION_ERROR", {2, &P::RaiseApplicationError}},
       {"DBMS_OUTPUT.PUT_LINE", {1, &P::PutLine}},
+      {"DBMS_OUTPUT.PUT", {1, &P::PutPart}},
+      {"DBMS_OUTPUT.NEW_LINE", {0, &P::NewLine}},
       {"DBMS_OUTPUT.ENABLE", {0, &P::ClearOutput}},
       {"DBMS_OUTPUT.DISABLE", {0, &P::ClearOutput}},
       {"DBMS_OUTPUT.GET_LINE", {2, &P::GetLine}},

@@ -72,8 +72,9 @@ void Interpreter::Declare(const Variable& v) {
   s->element = v.element;
   s->query = v.cursor;
   s->parameters = v.parameters;
+  s->error = v.error;
   if (!v.like.empty()) Like(*s, v);
-  if (v.initial) Put(*s, Evaluate(*v.initial));
+  if (v.initial && !AssignMade(*v.initial, *s)) Put(*s, Evaluate(*v.initial));
   FFrame->slots[v.name] = s;
 }
 
@@ -119,6 +120,12 @@ void Interpreter::LikeType(Slot& s, const std::string& name) const {
     const Variable& t = *found->second;
     s.type = t.type;
     s.element = t.element;
+    s.record = !t.parameters.empty();
+    for (auto& field : t.parameters) {
+      auto& f = s.fields[field.name] = std::make_shared<Slot>();
+      f->type = field.type;
+      if (!field.like.empty()) Like(*f, field);
+    }
     if (s.type.kind == Kind::Table && !t.like.empty()) {
       Slot element;
       Like(element, t);
@@ -200,6 +207,21 @@ void Interpreter::AssignTable(const Slot& from, BindValue& to) const {
   if (to.items.size() > to.capacity) Raise(6513);
 }
 
+bool Interpreter::AssignMade(const Expr& made, Slot& to) {
+  if (made.op != Expr::Call || !made.qualifier.empty() || to.type.kind != Kind::Table) return false;
+  const Frame* f = FFrame;
+  while (f && !f->types.count(made.name)) f = f->outer;
+  if (!f) return false;
+  to.items.clear();
+  for (auto& item : made.args) {
+    auto s = std::make_shared<Slot>();
+    s->type = to.element;
+    Put(*s, Evaluate(*item));
+    to.items[static_cast<int64_t>(to.items.size()) + 1] = s;
+  }
+  return true;
+}
+
 bool Interpreter::AssignWhole(const Expr& target, const Expr& value) {
   const SlotPtr from = value.op == Expr::Column ? Find(value) : nullptr,
                 to = target.op == Expr::Column ? Find(target) : nullptr;
@@ -210,6 +232,7 @@ bool Interpreter::AssignWhole(const Expr& target, const Expr& value) {
     for (auto& [i, item] : from->items) to->items[i] = std::make_shared<Slot>(*item);
     return true;
   }
+  if (to && AssignMade(value, *to)) return true;
   if (to && value.op == Expr::Bind && FBinds[value.index].array) {
     const BindValue& b = FBinds[value.index];
     to->items.clear();

@@ -14,12 +14,13 @@ enum class Family {
   Number  // computed exactly: see functions/aggregates.cpp
 };
 static const std::map<std::string_view, Family> kFamilies = {
-    {"COUNT", Family::Count},      {"ROW_NUMBER", Family::Place},  {"RANK", Family::Place},
-    {"DENSE_RANK", Family::Place}, {"NTILE", Family::Place},       {"MIN", Family::Value},
-    {"MAX", Family::Value},        {"FIRST_VALUE", Family::Value}, {"LAST_VALUE", Family::Value},
-    {"LAG", Family::Neighbour},    {"LEAD", Family::Neighbour},    {"LISTAGG", Family::List},
-    {"WM_CONCAT", Family::List},   {"SUM", Family::Number},        {"AVG", Family::Number},
-    {"STDDEV", Family::Number},    {"VARIANCE", Family::Number},   {"MEDIAN", Family::Number}};
+    {"COUNT", Family::Count},      {"ROW_NUMBER", Family::Place},    {"RANK", Family::Place},
+    {"DENSE_RANK", Family::Place}, {"NTILE", Family::Place},         {"MIN", Family::Value},
+    {"MAX", Family::Value},        {"FIRST_VALUE", Family::Value},   {"LAST_VALUE", Family::Value},
+    {"LAG", Family::Neighbour},    {"NTH_VALUE", Family::Neighbour}, {"LEAD", Family::Neighbour},
+    {"LISTAGG", Family::List},     {"WM_CONCAT", Family::List},      {"SUM", Family::Number},
+    {"AVG", Family::Number},       {"STDDEV", Family::Number},       {"VARIANCE", Family::Number},
+    {"MEDIAN", Family::Number}};
 
 bool IsAggregate(std::string_view name) { return kFamilies.count(name); }
 
@@ -29,11 +30,14 @@ std::string Translator::EmitWindow(const Expr& e, const Scope& scope) {
   for (auto& p : e.partition) Append(partition, Emit(*p, scope).text);
   for (auto& o : e.order) Append(order, Emit(*o.expr, scope).text + Direction(o));
   return " OVER (" + (partition.empty() ? "" : "PARTITION BY " + partition) +
-         (order.empty() ? "" : " ORDER BY " + order) + ")";
+         (order.empty() ? "" : " ORDER BY " + order) + e.frame + ")";
 }
 
 Translator::Sql Translator::EmitAggregate(const Expr& e, const Scope& scope) {
   const Family family = kFamilies.at(e.name);
+  for (auto& a : e.args)
+    if (a->op == Expr::Call && !a->over && a->qualifier.empty() && IsAggregate(a->name) && !e.over)
+      Unimplemented("an aggregate of aggregates", e.position);
   const std::string function = Lower(e.name), window = EmitWindow(e, scope),
                     distinct = e.flag ? "DISTINCT " : "";
   if (family == Family::Count) {
@@ -59,10 +63,10 @@ Translator::Sql Translator::EmitAggregate(const Expr& e, const Scope& scope) {
     const std::string separator = e.args.size() > 1     ? Emit(*e.args[1], scope).text
                                   : e.name == "LISTAGG" ? "''"
                                                         : "','";
-    const std::string key = e.order.empty() ? "NULL" : Emit(*e.order[0].expr, scope).text;
-    const bool descending = !e.order.empty() && e.order[0].descending;
+    const std::string key = e.within.empty() ? "NULL" : Emit(*e.within[0].expr, scope).text;
+    const bool descending = !e.within.empty() && e.within[0].descending;
     return {"listagg(" + Convert(a, Kind::Varchar).text + "," + separator + "," + key + "," +
-                (descending ? "1)" : "0)"),
+                (descending ? "1)" : "0)") + window,
             TextType(4000)};
   }
   Sql out{function + "_(" + distinct + Convert(a, Kind::Number, e.position).text + ")" + window,

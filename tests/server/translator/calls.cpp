@@ -2,7 +2,9 @@
 // of functions/functions.cpp.
 #include <algorithm>
 
+#include "server/catalogue/subprograms.h"
 #include "server/functions/functions.h"
+#include "server/translator/hierarchies.h"
 #include "server/translator/translation.h"
 #include "server/values/formats.h"
 #include "server/values/objects.h"
@@ -31,7 +33,7 @@ struct Translator::Calls {
 
   Sql Constant() { return Truth(e.name == "TRUE" ? "1" : "0"); }
   Sql Misplaced() { Raise(936, e.position); }
-  Sql Unknown() { Unimplemented(e.name, e.position); }
+  Sql HierarchyPath() { return HierarchyOf(e, scope).Path(*e.args[0], *e.args[1]); }
 
   // NVL, COALESCE
   Sql FirstValue() {
@@ -239,6 +241,20 @@ struct Translator::Calls {
                      e.position);
   }
 
+  // A function written in PL/SQL.
+  Sql Stored(const Object& function) {
+    const std::vector<Subprogram> found = SubprogramsOf(*t.FCatalogue, function);
+    const Type type = found.at(0).header.type;
+    std::string args;
+    for (size_t i = 0; i < Count(); ++i) {
+      const Sql a = Arg(i);
+      args += "," + KindCode(a.type.kind) + "," + a.text;
+    }
+    return {"stored(" + QuoteText(function.owner) + "," + QuoteText(function.name) + "," +
+                KindCode(type.kind) + args + ")",
+            type.IsText() ? TextType(4000) : type};
+  }
+
   void Needs(size_t least, size_t most) const {
     if (Count() < least || Count() > most) Raise(Count() < least ? 938 : 939, e.position);
   }
@@ -315,7 +331,7 @@ const std::map<std::string_view, Translator::Calls::Entry>& Translator::Calls::T
       {"ROUND", {1, 2, &C::Rounded}},
       {"TRUNC", {1, 2, &C::Rounded}},
       {"AT TIME ZONE", {2, 2, &C::AtTimeZone}},
-      {"SYS_CONNECT_BY_PATH", {0, 2, &C::Unknown}},
+      {"SYS_CONNECT_BY_PATH", {2, 2, &C::HierarchyPath}},
       {"EMPTY_CLOB", {0, 0, &C::EmptyLob<Kind::Clob>}},
       {"EMPTY_BLOB", {0, 0, &C::EmptyLob<Kind::Blob>}},
       {"LENGTH", {1, 1, &C::Length}},
@@ -356,8 +372,12 @@ Translator::Sql Translator::EmitCall(const Expr& e, const Scope& scope) {
     return call.AnyValue();
   if (e.qualifier == "SYS" && e.name == "XMLTYPE" && call.Count() == 1) return call.Xml();
   if ((e.name == "GETCLOBVAL" || e.name == "GETSTRINGVAL") && !e.qualifier.empty()) return call.XmlText();
+  // In a query its arguments may be columns; elsewhere the interpreter calls it.
+  const bool stored = type && type->kind == "FUNCTION";
+  if (stored && !scope.sources.empty()) return call.Stored(*type);
   Type t;
   if (FNames.TypeOfFunction(e, t)) return {Parameter({-1, "", &e}), t};
+  if (stored) return call.Stored(*type);
   UnknownName(e.name, e.position);
 }
 

@@ -217,7 +217,8 @@ void Translator::Changes::Merge() {
   Gather();
   (out.sql.empty() ? out.sql : out.second) =
       "INSERT INTO " + target + " (" + names + ") SELECT " + Values(d.values, onlyOther) + " FROM " + from +
-      " WHERE NOT EXISTS (SELECT 1 FROM " + target + " AS " + alias + " WHERE " + on + ")";
+      " WHERE NOT EXISTS (SELECT 1 FROM " + target + " AS " + alias + " WHERE " + on + ")" +
+      (d.insertWhere ? " AND " + t.EmitCondition(*d.insertWhere, onlyOther) : "");
 }
 
 // ---- RETURNING

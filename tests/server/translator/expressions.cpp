@@ -1,6 +1,7 @@
 // Expressions: their SQL and their types.
 #include <algorithm>
 
+#include "server/translator/hierarchies.h"
 #include "server/translator/translation.h"
 
 namespace tervak::standin {
@@ -133,12 +134,18 @@ Translator::Sql Translator::EmitColumn(const Expr& e, const Scope& scope) {
   return EmitNamed(e, scope);
 }
 
+Translator::Hierarchy& Translator::HierarchyOf(const Expr& e, const Scope& scope) {
+  if (!scope.hierarchy) Raise(1788, e.position);
+  return *scope.hierarchy;
+}
+
 // A name that is no column.
 Translator::Sql Translator::EmitNamed(const Expr& e, const Scope& scope) {
   if (e.qualifier.empty() && e.name == "ROWNUM") return {"num(row_number() OVER ())", NumberType()};
   if (e.qualifier.empty() && e.name == "LEVEL")
     for (const Scope* s = &scope; s; s = s->outer)
       if (!s->level.empty()) return {s->level, NumberType()};
+  if (e.qualifier.empty() && e.name == "CONNECT_BY_ISLEAF") return HierarchyOf(e, scope).IsLeaf();
   Type t;
   const std::string dotted = (e.qualifier.empty() ? "" : e.qualifier + ".") + e.name;
   if (FNames.TypeOfVariable(dotted, t)) return {Parameter({-1, dotted, nullptr}), t};
@@ -200,7 +207,7 @@ Translator::Sql Translator::EmitUnary(const Expr& e, const Scope& scope) {
     parent.prior.clear();
     return Emit(*e.args[0], parent);
   }
-  if (e.name == "CONNECT_BY_ROOT") Unimplemented(e.name, e.position);
+  if (e.name == "CONNECT_BY_ROOT") return HierarchyOf(e, scope).Root(*e.args[0]);
   if (e.name == "NOT") return Truth("(NOT " + EmitCondition(*e.args[0], scope) + ")");
   Sql a = Emit(*e.args[0], scope);
   if (IsInterval(a.type.kind) || IsFloat(a.type.kind)) {

@@ -213,14 +213,15 @@ Translator::Block Translator::EmitBlock(const Select& select, const Scope* outer
   Conjuncts(select.where, b.conditions);
   b.TakeRownum();
   std::string from = EmitFrom(select, b.scope, b.conditions);
-  Hierarchy hierarchy{*this, select, b.scope};
-  if (select.connectBy) from = hierarchy.Emit(from);
+  Hierarchy hierarchy(*this, select, b.scope);
+  if (select.connectBy) hierarchy.Begin();
   b.Filter();
   b.AddItems();
   const std::string group = b.Group();
   const bool cut = !b.most.empty(), sortOutside = cut && !order.empty();
-  b.Sort(order, sortOutside);
-  if (b.orderBy.empty()) b.orderBy = hierarchy.order;
+  if (!select.siblings) b.Sort(order, sortOutside);
+  if (b.orderBy.empty()) b.orderBy = hierarchy.Order();
+  if (select.connectBy) from = hierarchy.Rows(from);
 
   std::string sql = "SELECT " + std::string(select.distinct ? "DISTINCT " : "") + b.items + b.sortKeys +
                     " FROM " + from + b.where + group;

@@ -18,6 +18,40 @@ void Translator::Source::MayBeMissing() {
 
 // ---- sources
 
+// first rows UNION ALL a query that reads the name itself
+static bool IsRecursive(const std::string& name, const Select& query) {
+  if (query.compound.size() != 1 || query.compound[0].first != "UNION ALL") return false;
+  auto& from = query.compound[0].second->from;
+  return std::any_of(from.begin(), from.end(), [&](auto& f) { return f.schema.empty() && f.name == name; });
+}
+
+Translator::Block Translator::EmitRecursive(const std::string& name, const Select& query) {
+  Select first = query;
+  first.compound.clear();
+  const Block start = EmitBlock(first, nullptr, true, {}, "");
+  std::vector<Column> columns = start.columns;
+  for (auto& c : columns) {  // the types that a later row may have
+    const int chars = c.type.IsText() ? 4000 : c.type.chars;
+    c.type = TypeOf(c.type.kind == Kind::Char ? Kind::Varchar : c.type.kind);
+    c.type.chars = chars;
+  }
+  const std::string table = "r" + std::to_string(++FCount);
+  FRecursions.push_back({name, table, columns});
+  const Block next = EmitBlock(*query.compound[0].second, nullptr, true, {}, "");
+  FRecursions.pop_back();
+  if (next.columns.size() != columns.size())
+    throw OraError(1789, "query block has incorrect number of result columns");
+  std::string names;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const Kind a = start.columns[i].type.kind, b = next.columns[i].type.kind;
+    if (a != b && !(IsText(a) && IsText(b)) && b != Kind::Null) Raise(1790);
+    Append(names, Quote(columns[i].name));
+  }
+  return {"WITH RECURSIVE " + table + "(" + names + ") AS (" + start.sql + " UNION ALL " + next.sql +
+              ") SELECT * FROM " + table,
+          columns};
+}
+
 std::string Translator::EmitSource(const From& from, Scope& scope, Source& source) {
   const std::string alias = "s" + std::to_string(++FCount);
   source.prefix = alias + ".";
@@ -31,17 +65,23 @@ std::string Translator::EmitSource(const From& from, Scope& scope, Source& sourc
   };
   if (from.query) return derived(EmitSelect(*from.query, scope.outer, false));
   if (from.function) return EmitGenerated(from, scope, source) + " AS " + alias;
-  auto with = from.schema.empty()
-                  ? std::find_if(FWith.rbegin(), FWith.rend(), [&](auto& w) { return w.first == from.name; })
-                  : FWith.rend();
-  if (with != FWith.rend()) {
-    // A name is not visible in its own query.
-    auto saved = FWith;
-    SelectPtr query = with->second;
-    FWith.resize(FWith.rend() - with - 1);
-    std::string sql = derived(EmitSelect(*query, scope.outer, false));
-    FWith = std::move(saved);
-    return sql;
+  if (from.schema.empty()) {
+    for (auto& r : FRecursions)
+      if (r.name == from.name) {
+        source.columns = r.columns;
+        return r.table + " AS " + alias;
+      }
+    auto with = std::find_if(FWith.rbegin(), FWith.rend(), [&](auto& w) { return w.first == from.name; });
+    if (with != FWith.rend()) {
+      // Only the names before it are visible in its query, and its own when it is recursive.
+      auto saved = FWith;
+      const auto [name, query] = *with;
+      FWith.resize(FWith.rend() - with - 1);
+      Block b =
+          IsRecursive(name, *query) ? EmitRecursive(name, *query) : EmitSelect(*query, scope.outer, false);
+      FWith = std::move(saved);
+      return derived(std::move(b));
+    }
   }
   ObjectPtr object = FCatalogue->Find(from.schema, from.name, FSchema);
   if (!object || (object->kind != "TABLE" && object->kind != "VIEW")) Raise(942, from.position);

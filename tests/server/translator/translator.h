@@ -57,7 +57,7 @@ class Translator {
  private:
   struct Calls;
   struct Changes;
-  struct Hierarchy;
+  class Hierarchy;
   struct QueryBlock;
 
   struct Sql {
@@ -85,6 +85,7 @@ class Translator {
     std::vector<Source> sources;
     const Scope* outer = nullptr;
     std::string level, prior;  // hierarchies: the SQL of LEVEL, the prefix of PRIOR columns
+    Hierarchy* hierarchy = nullptr;
   };
   struct Block {
     std::string sql;
@@ -99,6 +100,7 @@ class Translator {
   std::string EmitRowLimit(const Select& select);
   std::string EmitFrom(const Select& select, Scope& scope, std::vector<ExprPtr>& conditions);
   std::string EmitSource(const From& from, Scope& scope, Source& source);
+  Block EmitRecursive(const std::string& name, const Select& query);
   std::string EmitGenerated(const From& from, const Scope& scope, Source& source);
   Block EmitView(const Object& view);
   std::string MatchShared(const From& from, const Scope& scope, Source& source);
@@ -110,6 +112,7 @@ class Translator {
   Sql EmitBind(const Expr& e);
   Sql EmitColumn(const Expr& e, const Scope& scope);
   Sql EmitNamed(const Expr& e, const Scope& scope);
+  static Hierarchy& HierarchyOf(const Expr& e, const Scope& scope);
   Sql EmitSequence(const Expr& e);
   Sql EmitAttribute(const Expr& e, const Scope& scope);
   Sql EmitUnary(const Expr& e, const Scope& scope);
@@ -149,6 +152,12 @@ class Translator {
   int FCount = 0;
   int FDepth = 0;
   std::vector<std::pair<std::string, SelectPtr>> FWith;
+  // Names of WITH inside of their own queries.
+  struct Recursion {
+    std::string name, table;
+    std::vector<Column> columns;
+  };
+  std::vector<Recursion> FRecursions;
 };
 
 }  // namespace tervak::standin
