@@ -57,7 +57,7 @@ void TDADump::AppendReal(String& line, double value) const {
 }
 
 void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
-                          std::vector<Bytes>& longValues) const {
+                          std::vector<Variant>& longValues) const {
   const TFormatSettings& settings = PlainSettings;
   if (field.IsNull()) {
     line += u"NULL";
@@ -74,6 +74,10 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
   }
   const auto quoteTime = [&](const char16_t* format) {
     AppendTime(line, FormatDateTime(format, field.AsDateTime(), settings));
+  };
+  const auto addVariable = [&](const Variant& value) {
+    longValues.push_back(value);
+    line += u"LONG" + IntToStr(longValues.size());
   };
   switch (field.DataType()) {
     case ftSmallint:
@@ -123,18 +127,24 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     case ftGraphic:
     case ftTypedBinary:
     case ftOraBlob:
-      if (Bytes bytes = field.AsBytes(); bytes.size() <= LongestBytes()) {
+      if (const Bytes bytes = field.AsBytes(); bytes.empty()) {
+        line += EmptyLob(false);
+      } else if (IsTooLong(bytes)) {
+        addVariable(bytes);
+      } else {
         line += u'\'';
         AppendHex(line, bytes);
         line += u'\'';
-      } else {
-        longValues.push_back(std::move(bytes));
-        line += u"LONG" + IntToStr(longValues.size());
       }
       break;
     default:
       field.ReadText(buffer);
-      AppendText(line, buffer);
+      if (buffer.empty() && field.IsBlob())
+        line += EmptyLob(true);
+      else if (IsTooLong(buffer))
+        addVariable(buffer);
+      else
+        AppendText(line, buffer);
   }
 }
 
@@ -228,7 +238,7 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
   prefix += u" VALUES (";
   const int64_t total = data->GetRecordCount();
   String line, buffer;
-  std::vector<Bytes> longValues;
+  std::vector<Variant> longValues;
   for (int64_t row = 1; !data->Eof(); data->Next(), ++row) {
     line = prefix;
     for (TField* field : data->Fields()) {

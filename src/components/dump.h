@@ -46,17 +46,19 @@ class TDADump : public TComponent {
   // The same for a date or time stamp, which is written year first.
   virtual void AppendTime(String& line, StringView text) const { AppendText(line, text); }
   virtual void AppendReal(String& line, double value) const;  // with all its digits
-  // Binary values that are too long for a literal are variables of an INSERT, LONG1 and so on; the second
+  virtual StringView EmptyLob(bool /*isText*/) const { return u"''"; }
+  // Texts and bytes that are too long for a literal are variables of an INSERT, LONG1 and so on; the last
   // operation writes the statement that gives them their values and runs it.
-  virtual size_t LongestBytes() const { return SIZE_MAX; }
-  virtual String WithVariables(const String& insert, const std::vector<Bytes>& /*values*/) const {
+  virtual bool IsTooLong(StringView /*text*/) const { return false; }
+  virtual bool IsTooLong(const Bytes& /*bytes*/) const { return false; }
+  virtual String WithVariables(const String& insert, const std::vector<Variant>& /*values*/) const {
     return insert;
   }
 
  private:
   void Add(StringView line);
   void AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
-                   std::vector<Bytes>& longValues) const;
+                   std::vector<Variant>& longValues) const;
   void BackupTable(String table, const String& query, int number, int count);
   void RestoreText(const String& text);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <cmath>
 
 #include "common/decimals.h"
@@ -280,6 +281,15 @@ double TOCINumber::ToReal(std::span<const uint8_t> value) {
   double result = static_cast<double>(mantissa);
   if (d.Count > 8) result += d.Digit(8) / 100.0;
   const int power = 2 * (d.Exponent + 1 - count);
+  if (std::abs(power) > 22) {  // no double is such a power of 10, and the nearest value takes more care
+    char text[32];
+    if (d.Count > 8) mantissa = mantissa * 100 + d.Digit(8);
+    char* end = std::to_chars(text, std::end(text), mantissa).ptr;
+    *end++ = 'e';
+    end = std::to_chars(end, std::end(text), d.Count > 8 ? power - 2 : power).ptr;
+    std::from_chars(text, end, result);
+    return d.Negative ? -result : result;
+  }
   if (power > 0) result *= Power10(static_cast<unsigned>(power));
   if (power < 0) result /= Power10(static_cast<unsigned>(-power));
   return d.Negative ? -result : result;

@@ -16,42 +16,64 @@ String TOraDump::GetHeader() {
          u"ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,';\r\n";
 }
 
+namespace {
+
+// Of one literal: characters, of up to 4 bytes, and line breaks, each of which makes the expression deeper.
+constexpr size_t kMostCharacters = 1000;
+constexpr int kMostBreaks = 20;
+
+// The beginning of a text that one literal takes.
+StringView Piece(StringView text) {
+  StringView piece = text.substr(0, kMostCharacters);
+  if (text.size() > kMostCharacters && (piece.back() & 0xFC00) == 0xD800) piece.remove_suffix(1);
+  size_t end = 0;
+  for (int breaks = 0; breaks < kMostBreaks; ++breaks) {
+    end = piece.find_first_of(u"\r\n", end);
+    if (end == piece.npos) return piece;
+    ++end;
+  }
+  return piece.substr(0, end);
+}
+
+}  // namespace
+
+bool TOraDump::IsTooLong(StringView text) const { return Piece(text).size() < text.size(); }
+
 void TOraDump::AppendText(String& line, StringView text) const {
-  constexpr size_t kPiece = 1000;  // characters, of up to 4 bytes
-  const bool isLong = text.size() > kPiece;
+  if (text.empty()) line += u"''";
   const char16_t* separator = u"";
   while (!text.empty()) {
-    StringView piece = text.substr(0, kPiece);
-    if (text.size() > kPiece && (piece.back() & 0xFC00) == 0xD800) piece.remove_suffix(1);
-    text.remove_prefix(piece.size());
     line += std::exchange(separator, u" || ");
-    if (isLong) line += u"TO_CLOB(";
-    const char16_t* inner = u"";
-    while (!piece.empty()) {
-      line += std::exchange(inner, u" || ");
-      const size_t plain = std::min(piece.find_first_of(u"\r\n"), piece.size());
-      if (plain == 0) {
-        line += piece[0] == u'\n' ? u"CHR(10)" : u"CHR(13)";
-        piece.remove_prefix(1);
-      } else {
-        TDADump::AppendText(line, piece.substr(0, plain));
-        piece.remove_prefix(plain);
-      }
+    const size_t plain = std::min(text.find_first_of(u"\r\n"), text.size());
+    if (plain == 0) {
+      line += text[0] == u'\n' ? u"CHR(10)" : u"CHR(13)";
+      text.remove_prefix(1);
+    } else {
+      TDADump::AppendText(line, text.substr(0, plain));
+      text.remove_prefix(plain);
     }
-    if (isLong) line += u")";
   }
 }
 
-// A PL/SQL block, whose literals take up to 32767 digits.
-String TOraDump::WithVariables(const String& insert, const std::vector<Bytes>& values) const {
-  constexpr size_t kPiece = 16000;
+// A PL/SQL block, whose literals take up to 32767 bytes.
+String TOraDump::WithVariables(const String& insert, const std::vector<Variant>& values) const {
   String declare = u"DECLARE\r\n", block = u"BEGIN\r\n";
   for (size_t i = 0; i < values.size(); ++i) {
     const String name = u"LONG" + IntToStr(i + 1);
-    declare += u"  " + name + u" BLOB;\r\n";
+    const bool isText = values[i].IsStr();
+    declare += u"  " + name + (isText ? u" CLOB;\r\n" : u" BLOB;\r\n");
     block += u"  DBMS_LOB.CREATETEMPORARY(" + name + u", TRUE);\r\n";
-    for (std::span<const uint8_t> rest = values[i]; !rest.empty();) {
-      const auto piece = rest.first(std::min(rest.size(), kPiece));
+    const String text = isText ? values[i].ToString() : String();
+    const Bytes bytes = isText ? Bytes() : values[i].ByteArray();
+    for (StringView rest = text; !rest.empty();) {
+      const StringView piece = Piece(rest);
+      rest.remove_prefix(piece.size());
+      block += u"  DBMS_LOB.APPEND(" + name + u", TO_CLOB(";
+      AppendText(block, piece);
+      block += u"));\r\n";
+    }
+    for (std::span<const uint8_t> rest = bytes; !rest.empty();) {
+      const auto piece = rest.first(std::min<size_t>(rest.size(), 16000));
       rest = rest.subspan(piece.size());
       block += u"  DBMS_LOB.WRITEAPPEND(" + name + u", " + IntToStr(piece.size()) + u", HEXTORAW('";
       AppendHex(block, piece);

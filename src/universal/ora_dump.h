@@ -12,13 +12,14 @@ class TOraDump : public TDADump {
  protected:
   Own<TDAScript> CreateScript() override;
   String GetHeader() override;
-  // Line breaks become CHR calls, which no editor or script reader changes; texts that are too long for a
-  // literal are put together from several.
+  // Line breaks become CHR calls, which no editor or script reader changes.
   void AppendText(String& line, StringView text) const override;
   void AppendTime(String& line, StringView text) const override;  // a year may be before the first
   void AppendReal(String& line, double value) const override;
-  size_t LongestBytes() const override { return 2000; }
-  String WithVariables(const String& insert, const std::vector<Bytes>& values) const override;
+  StringView EmptyLob(bool isText) const override { return isText ? u"EMPTY_CLOB()" : u"EMPTY_BLOB()"; }
+  bool IsTooLong(StringView text) const override;
+  bool IsTooLong(const Bytes& bytes) const override { return bytes.size() > 2000; }
+  String WithVariables(const String& insert, const std::vector<Variant>& values) const override;
 };
 
 }  // namespace tervak

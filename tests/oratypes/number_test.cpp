@@ -71,8 +71,9 @@ TEST(Number, Reals) {
   for (const auto& [number, bytes] : cases) EXPECT_EQ(Bytes8(TOCINumber::FromReal(number)), bytes);
   EXPECT_THROW(TOCINumber::FromReal(1e126), ERangeError);
   EXPECT_THROW(TOCINumber::FromReal(NAN), ERangeError);
-  for (double number : {0.1, -12.5, 1e100, 1e-100, 123456789012345.0, 5e-7, 99999.99})
-    EXPECT_DOUBLE_EQ(TOCINumber::ToReal(TOCINumber::FromReal(number).Bytes()), number);
+  for (double number :
+       {0.1, -12.5, 1e100, 1e-100, 123456789012345.0, 5e-7, 99999.99, 1e125, -1.2345e-125, 1.7e45})
+    EXPECT_EQ(TOCINumber::ToReal(TOCINumber::FromReal(number).Bytes()), number);
 }
 
 TEST(Number, Texts) {

@@ -84,8 +84,9 @@ TEST_F(UniversalTools, ADumpPutsTheRowsBack) {
             u"INSERT INTO GOODS VALUES (12345678901234567890.123, 'it''s; R&D :x' || CHR(10) || '/' || "
             u"CHR(10) || 'ü', '2021-03-05 00:00:00', "
             u"'2021-03-05 10:11:12.005', '00FF', 2.5, 'a €');");
-  EXPECT_TRUE(
-      dump.SQL[lines - 1].starts_with(u"INSERT INTO GOODS VALUES (-0.5, NULL, NULL, NULL, NULL, NULL, "));
+  EXPECT_NE(
+      dump.SQL[lines - 1].find(u"  INSERT INTO GOODS VALUES (-0.5, NULL, NULL, NULL, NULL, NULL, LONG1);"),
+      String::npos);
 
   Run(u"update goods set name = 'other', note = null");
   dump.OnRestoreProgress = [&](TDADump&, int done) { percent = done; };
@@ -185,17 +186,29 @@ TEST_F(UniversalTools, ADumpKeepsEveryDigit) {
   }
 }
 
-TEST_F(UniversalTools, ADumpHasBlobsOfAnyLength) {
-  Run(u"create table files (id number, b blob, note varchar2(20))");
+TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
+  Run(u"create table files (id number, b blob, note varchar2(20), t clob)");
   Query.SetSQL(u"select * from files");
   Query.Open();
-  Bytes bytes(40000);
-  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i * i >> 3);
-  for (const size_t size : {2000, 2001, 40000}) {
-    Query.Append();
-    Query.FieldByName(u"ID").SetValue(static_cast<int>(size));
-    Query.FieldByName(u"B").SetValue(Bytes(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size)));
-    Query.FieldByName(u"NOTE").SetAsString(u"it's; / here");
+  const int sizes[] = {0, 1000, 1001, 2001, 40000};
+  const auto bytes = [](int size) {
+    Bytes data(static_cast<size_t>(size));
+    for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<uint8_t>(i * i >> 3);
+    return data;
+  };
+  const auto text = [](int size) {
+    String data(static_cast<size_t>(size), u'€');
+    for (size_t i = 7; i < data.size(); i += 50) data[i] = i % 3 ? u'\n' : u'\'';
+    return data;
+  };
+  for (const int size : sizes) {
+    Run(Format(u"insert into files values (%d, empty_blob(), 'it''s; / here', empty_clob())", size));
+    if (size == 0) continue;
+    Query.Refresh();
+    Query.Last();
+    Query.Edit();
+    Query.FieldByName(u"B").SetValue(bytes(size));
+    Query.FieldByName(u"T").SetAsString(text(size));
     Query.Post();
   }
   Made<TOraDump> dump;
@@ -205,10 +218,16 @@ TEST_F(UniversalTools, ADumpHasBlobsOfAnyLength) {
   Run(u"delete from files");
   dump.Restore();
   Query.Refresh();
-  EXPECT_EQ(Query.GetRecordCount(), 3);
-  for (Query.First(); !Query.Eof(); Query.Next())
-    EXPECT_EQ(Query.FieldByName(u"B").AsBytes(),
-              Bytes(bytes.begin(), bytes.begin() + Query.FieldByName(u"ID").AsInteger()));
+  EXPECT_EQ(Query.GetRecordCount(), 5);
+  Query.First();
+  for (const int size : sizes) {
+    SCOPED_TRACE(size);
+    EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), size);
+    EXPECT_FALSE(Query.FieldByName(u"B").IsNull() || Query.FieldByName(u"T").IsNull());
+    EXPECT_EQ(Query.FieldByName(u"B").AsBytes(), bytes(size));
+    EXPECT_EQ(Query.FieldByName(u"T").AsString(), text(size));
+    Query.Next();
+  }
 }
 
 TEST_F(UniversalTools, ALoaderKeepsTheFractionsOfTimes) {

@@ -247,8 +247,10 @@ Translator::Sql Translator::EmitBinary(const Expr& e, const Scope& scope) {
 
 Translator::Sql Translator::EmitConcatenation(const Sql& a, const Sql& b, int position) {
   const Sql x = Convert(a, Kind::Varchar, position), y = Convert(b, Kind::Varchar, position);
-  Sql out{"nullif(ifnull(" + x.text + ",'')||ifnull(" + y.text + ",''),'')",
-          TextType(std::min(x.type.chars + y.type.chars, 4000))};
+  const auto operand = [](const Sql& v) { return v.joined.empty() ? "ifnull(" + v.text + ",'')" : v.joined; };
+  const std::string joined = operand(x) + "||" + operand(y);
+  Sql out{"nullif(" + joined + ",'')", TextType(std::min(x.type.chars + y.type.chars, 4000))};
+  out.joined = joined;
   out.type.national = x.type.national || y.type.national;
   return a.type.kind == Kind::Clob || b.type.kind == Kind::Clob ? Convert(out, Kind::Clob) : out;
 }

@@ -65,6 +65,7 @@ class Translator {
     Type type;
     std::string rowid = {};  // of a ROWID: the number behind it
     bool literal = false;
+    std::string joined = {};  // of ||: the operands, to which more can be added without another level
   };
   // A table, view or query that rows come from.
   struct Source {

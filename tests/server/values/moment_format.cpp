@@ -329,7 +329,8 @@ const Element kElements[] = {
     {"X", [](Writer& w) { w.out += '.'; },
      [](Reader& r) {
        if (r.rest[0] == '.') r.rest.remove_prefix(1);
-     }}};
+     },
+     kMayBeMissing}};
 
 bool StartsWith(std::string_view model, std::string_view name) {
   return model.size() >= name.size() &&
