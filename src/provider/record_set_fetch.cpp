@@ -197,7 +197,7 @@ void TCRRecordSet::LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBa
 
 void TCRRecordSet::AddFetchedRows(TBlockHeader* block, int count, bool fetchBack) {
   if (HasFilter() && !FFetchAll)
-    RenumberItems(FBlockManager.Item(block, fetchBack ? count - 1 : 0), false, fetchBack);
+    RenumberItems(FBlockManager.Item(block, fetchBack ? count - 1 : 0), fetchBack);
   else if (!fetchBack && !FFetchedToEnd)
     FRecordCount += count;
 }

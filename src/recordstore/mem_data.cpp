@@ -396,7 +396,7 @@ void TMemData::ReorderItems(TItemHeader* item) {
     at->Order = OmitRecord(at) ? 0 : ++order;
 }
 
-void TMemData::RenumberItems(TItemHeader* item, bool noCount, bool backward) {
+void TMemData::RenumberItems(TItemHeader* item, bool backward) {
   FRecordNoCache.clear();
   if (backward) {
     int order = item->Order;
@@ -406,11 +406,11 @@ void TMemData::RenumberItems(TItemHeader* item, bool noCount, bool backward) {
   }
   TItemHeader* prev = item->Prev;
   while (prev && OmitRecord(prev)) prev = prev->Prev;
-  int order = prev ? prev->Order : 0;
+  int order = prev ? prev->Order : FRecordCount;  // those that were counted may have left the store
   for (; item; item = item->Next) {
     if (OmitRecord(item)) continue;
     item->Order = ++order;
-    if (!noCount) ++FRecordCount;
+    ++FRecordCount;
   }
 }
 

@@ -114,7 +114,7 @@ class TMemData : public TData {
   void ReorderAllItems();  // and counts the shown ones
   void SaveFetchOrder();   // into SavedOrder, from 1; once, before the list is first sorted
   // For items that were linked by a fetch: numbers from `item` on.
-  void RenumberItems(TItemHeader* item, bool noCount, bool backward);
+  void RenumberItems(TItemHeader* item, bool backward);
   bool HasSortColumns() const { return !FIndexFields.empty(); }
 
   // record_sort.cpp

@@ -94,6 +94,13 @@ TEST_F(RecordSetTest, OneWayCursorKeepsOneBlock) {
   FData->DeleteRecord();
   EXPECT_EQ(Read(), Sequence(15, 35));
   EXPECT_THROW(FData->SetProp(prIndexFieldNames, u"ID"), Exception);
+
+  FData->Close();
+  FData->Open();
+  FData->SetFilterText(u"ID > 4");
+  FData->FilterUpdated();
+  EXPECT_EQ(Read(12).back(), 16);
+  EXPECT_EQ(FData->GetRecordNo(), 12);
 }
 
 TEST_F(RecordSetTest, AFailedFetchKeepsWhatIsThere) {
