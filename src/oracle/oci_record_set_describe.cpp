@@ -285,12 +285,23 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
                    (IsObjectType(type) && command.Connection().Options().DisconnectMode);
 }
 
-// REFs show their digits. So do numbers where columns of them do.
+// REFs show their digits. Numbers, times and intervals look as columns of them do.
 void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
   const TObjectType& owner = *field.ParentField()->ObjectType();
   const TAttribute& attribute =
       *(owner.DataType == dtObject ? owner.FindAttribute(field.Name()) : owner.GetAttribute(0));
   const auto& options = Command().Options();
+  const TOCIOptions& connection = Command().Connection().Options();
+  const auto setType = [&](TDataTypeCode type, size_t length = 0) {
+    field.SetDataType(type);
+    field.Length = Limit(static_cast<int64_t>(length));
+    field.Size = RecordSetClass().GetBufferSize(type, field.Length);
+  };
+  if (IsOraTime(attribute.DataType) && connection.EnableSQLTimeStamp)
+    return setType(attribute.DataType == dtTimeStampTZ ? dtSQLTimeStampOffset : dtSQLTimeStamp);
+  const TDataTypeCode text = connection.UseUnicode ? dtWideString : dtString;
+  if (IsOraInterval(attribute.DataType) && connection.IntervalAsString)
+    return setType(text, RecordTextLength(attribute));
   const bool isNumber =
       attribute.DataType == dtInt32 || attribute.DataType == dtInt64 || attribute.DataType == dtFloat;
   const bool isBinary = attribute.SubDataType == dtBinaryFloat || attribute.SubDataType == dtBinaryDouble;
@@ -303,9 +314,7 @@ void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
     field.DBType = odNumber;
   field.DBLength = attribute.Length;
   field.DBScale = attribute.Scale;
-  field.SetDataType(Command().Connection().Options().UseUnicode ? dtWideString : dtString);
-  field.Length = Limit(static_cast<int64_t>(RecordTextLength(attribute)));
-  field.Size = RecordSetClass().GetBufferSize(field.DataType(), field.Length);
+  setType(text, RecordTextLength(attribute));
 }
 
 void TOCIRecordSet::CreateFieldDescs() {

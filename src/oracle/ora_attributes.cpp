@@ -2,6 +2,7 @@
 #include "common/memory.h"
 #include "oracle/ora_date.h"
 #include "oracle/ora_object.h"
+#include "oracle/ora_time.h"
 #include "runtime/hex.h"
 
 namespace tervak {
@@ -134,7 +135,25 @@ void TOraObject::WriteString(StringView path, StringView value) { Locate(path, t
 
 size_t RecordTextLength(const TAttribute& attribute) {
   if (attribute.DataType == dtReference) return kMostRefDigits;
+  if (IsOraInterval(attribute.DataType)) return kMostIntervalText;
   return IsNumber(attribute) ? TOCINumber::MaxTextLength : attribute.Length;
+}
+
+// Forms other than the attribute's object.
+static bool IsPlainForm(TDataTypeCode type) {
+  switch (type) {
+    case dtString:
+    case dtWideString:
+    case dtInt32:
+    case dtInt64:
+    case dtFloat:
+    case dtDateTime:
+    case dtSQLTimeStamp:
+    case dtSQLTimeStampOffset:
+      return true;
+    default:
+      return false;
+  }
 }
 
 void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
@@ -156,16 +175,22 @@ void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
     value.Data = value.Buffer.data();
     value.Len = static_cast<uint16_t>(text.size());
   };
-  const bool isPlain = value.DataType == dtString || value.DataType == dtWideString ||
-                       value.DataType == dtInt32 || value.DataType == dtInt64 || value.DataType == dtFloat ||
-                       value.DataType == dtDateTime;
-  if (!isPlain) return give(place.Object());
+  if (!IsPlainForm(value.DataType)) return give(place.Object());
   if (value.IsNull) return;
+  const bool isInterval = IsOraInterval(place.Attribute->DataType);
+  const auto text = [&] {
+    return isInterval ? static_cast<TOraInterval*>(place.Object())->GetAsString()
+                      : place.ReadString(TrimFixedChar);
+  };
   switch (value.DataType) {
     case dtString:
-      return giveText(WideToAnsi(place.ReadString(TrimFixedChar)));
+      return giveText(WideToAnsi(text()));
     case dtWideString:
-      return giveText(place.ReadString(TrimFixedChar));
+      return giveText(text());
+    case dtSQLTimeStamp:
+      return give(dynamic_cast<TOraTimeStamp&>(*place.Object()).GetAsSQLTimeStamp());
+    case dtSQLTimeStampOffset:
+      return give(dynamic_cast<TOraTimeStamp&>(*place.Object()).GetAsSQLTimeStampOffset());
     case dtInt32:
       return give(ToInt32(place.ReadLargeInt()));
     case dtInt64:
@@ -183,14 +208,24 @@ void TOraObject::SetAttributeValue(StringView path, const TFieldValue& value) {
     if (TSharedObject* const child = place.Holder->FindChild(place.Index)) ChildValue(*child).SetNull();
     return place.Slot->SetNull(true);
   }
+  const auto write = [&](const String& text) {
+    if (!IsOraInterval(place.Attribute->DataType)) return place.WriteString(text);
+    static_cast<TOraInterval*>(place.Object())->SetAsString(text);
+  };
   switch (value.DataType) {
     case dtString:
-      return place.WriteString(AnsiToWide({reinterpret_cast<const char*>(value.Data), value.Len}));
+      return write(AnsiToWide({reinterpret_cast<const char*>(value.Data), value.Len}));
     case dtWideString: {
       String text(value.Len, u'\0');
       CopyBuffer(value.Data, text.data(), 2 * ptrdiff_t{value.Len});
-      return place.WriteString(text);
+      return write(text);
     }
+    case dtSQLTimeStamp:
+      return dynamic_cast<TOraTimeStamp&>(*place.Object())
+          .SetAsSQLTimeStamp(Marshal::Read<TSQLTimeStamp>(value.Data));
+    case dtSQLTimeStampOffset:
+      return dynamic_cast<TOraTimeStamp&>(*place.Object())
+          .SetAsSQLTimeStampOffset(Marshal::Read<TSQLTimeStampOffset>(value.Data));
     case dtInt32:
       return place.WriteLargeInt(Marshal::ReadInt32(value.Data));
     case dtInt64:

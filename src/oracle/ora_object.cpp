@@ -195,7 +195,8 @@ TSharedObject* TOraObject::FindChild(int index) const {
 
 TSharedObject* TOraObject::Child(const TAttribute& attribute, int index) {
   if (TSharedObject* const child = FindChild(index)) return child;
-  return (FChildren[index] = MakeChild(attribute, index)).Get();
+  Ref<TSharedObject> made = MakeChild(attribute, index);
+  return made ? (FChildren[index] = std::move(made)).Get() : nullptr;
 }
 
 Ref<TSharedObject> TOraObject::MakeChild(const TAttribute& attribute, int index) {

@@ -17,6 +17,7 @@ namespace tervak {
 
 // What an attribute takes in a field of text: bytes or UTF-16 units.
 constexpr size_t kMostRefDigits = 500;
+constexpr size_t kMostIntervalText = 30;  // "+123456789 01:02:03.123456789"
 size_t RecordTextLength(const TAttribute& attribute);
 
 class TOraObject : public TDBObject, public TOraValue {

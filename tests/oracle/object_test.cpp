@@ -108,6 +108,7 @@ TEST_F(OraObjects, ChangedObjectsGoBackToTheServer) {
     data->PutFieldAsVariant(data->FieldByName(u"BODY.PLACED"), record, Variant::Date(EncodeDate(2025, 1, 2)));
     data->PutFieldAsVariant(data->FieldByName(u"BODY.MARK"), record, Variant::Null());
   }
+  EXPECT_THROW(order->ReadObject<TOraLob>(u"total"), EConvertError);  // which changes nothing
   order->WriteString(u"home.street", u"Oak Street");
   order->WriteInteger(u"lines[2].quantity", 12);
   order->ReadObject<TOraLob>(u"note").SetAsWideString(u"another note €");

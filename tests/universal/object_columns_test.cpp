@@ -130,6 +130,33 @@ TEST_F(TUniversalTest, ARefreshedRecordKeepsItsObjects) {
   EXPECT_EQ(row, u"1,1,2,7,5,9,");
 }
 
+TEST_F(TUniversalTest, TimesAndIntervalsInObjectsAreFields) {
+  for (const char* sql :
+       {"create type moment_t as object (at timestamp(3), far timestamp with time zone, took interval day to "
+        "second, born date)",
+        "create type moments_t as varray(2) of moment_t",
+        "create table events (id number(4) primary key, m moment_t, ms moments_t)",
+        "insert into events values (1, moment_t(timestamp '2024-01-02 03:04:05.678', timestamp '2024-01-02 "
+        "00:00:00 -08:00', interval '1 2:3:4.5' day to second, date '2024-01-02'), null)",
+        "insert into events values (2, null, null)"})
+    Server->Execute(sql);
+  EXPECT_EQ(Rows(u"select m from events order by id"),
+            u"2024-01-02 03:04:05.678,2024-01-02 -08:00,+01 02:03:04.500000,2024-01-02;,,,");
+  const std::pair<const char16_t*, const char16_t*> values[] = {{u"M.AT", u"2024-02-29 10:00:00.125"},
+                                                                {u"M.FAR", u"2024-02-29 10:00:00 +05:30"},
+                                                                {u"M.TOOK", u"-02 00:00:01.000000"},
+                                                                {u"MS[1].AT", u"2024-02-29"}};
+  Query.SetSQL(u"select id, m, ms from events order by id");
+  for (Query.Open(); !Query.Eof(); Query.Next()) {
+    Query.Edit();
+    for (const auto& [name, value] : values) Query.FieldByName(name).SetAsString(value);
+    Query.Post();
+  }
+  Query.Close();
+  for (Query.Open(); !Query.Eof(); Query.Next())
+    for (const auto& [name, value] : values) EXPECT_EQ(Query.FieldByName(name).AsString(), value);
+}
+
 TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
   const String digits = u"12345678901234567890123456789012345678";
   for (const String& sql : {String(u"create type sum_t as object (n number, b binary_double, i number(*,0))"),
