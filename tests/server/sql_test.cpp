@@ -175,6 +175,16 @@ TEST_F(SqlAnswers, UseStoredFunctions) {
   EXPECT_EQ(Run("select count(*) from t"), "2");
 }
 
+// Handlers see what goes wrong while a block runs, not what a server finds when it compiles the block.
+TEST_F(SqlAnswers, ReachHandlers) {
+  const std::string handled = " exception when others then insert into t (id) values (-sqlcode); end;";
+  EXPECT_EQ(Run("begin execute immediate 'drop table nowhere';" + handled), "done");
+  EXPECT_EQ(Run("begin raise_application_error(-20001, 'x');" + handled), "done");
+  EXPECT_EQ(Run("select id from t where id > 2 order by id"), "942/20001");
+  EXPECT_EQ(Run("begin delete from nowhere;" + handled), "ORA-06550");
+  EXPECT_EQ(Run("begin execute immediate 'drop table nowhere'; end;"), "ORA-00942");
+}
+
 TEST_F(SqlAnswers, DescribeArguments) {
   for (auto sql :
        {"create type o_t as object (id number)", "create type list_t as table of number",

@@ -12,6 +12,12 @@ static const std::map<std::string, int> kExceptions = {
     {"INVALID_CURSOR", 1001}, {"CASE_NOT_FOUND", 6592}, {"CURSOR_ALREADY_OPEN", 6511},
     {"LOGIN_DENIED", 1017}};
 
+// What a server finds while it compiles a block, so that no handler sees it.
+static bool IsCompilation(const OraError& e) {
+  return !e.dynamic && ((e.code >= 900 && e.code < 1000 && e.code != 911) || e.code == 1747 ||
+                        e.code == 2289 || e.code == 6550);
+}
+
 // ---- blocks and exceptions
 
 Flow Interpreter::RunBlock(const Code& block) {
@@ -22,7 +28,7 @@ Flow Interpreter::RunBlock(const Code& block) {
   try {
     return RunList(block.body);
   } catch (const OraError& e) {
-    const CodeList* handler = HandlerOf(block, e.code, "");
+    const CodeList* handler = IsCompilation(e) ? nullptr : HandlerOf(block, e.code, "");
     if (!handler) throw;
     FErrors.push_back(e);
     Flow flow = RunList(*handler);
@@ -108,13 +114,13 @@ Flow Interpreter::Run(const Code& c) {
     case Code::Forall:
       return RunForall(c), Flow::Next;
     case Code::Open:
-      return RunOpen(c), Flow::Next;
+      return c.value ? RunDynamic(c) : RunOpen(c), Flow::Next;
     case Code::Fetch:
       return RunFetch(c), Flow::Next;
     case Code::Close:
       return RunClose(c), Flow::Next;
     case Code::Execute:
-      return RunText(c), Flow::Next;
+      return RunDynamic(c), Flow::Next;
     case Code::Call:
       return CallProcedure(*c.value), Flow::Next;
     case Code::Commit:
@@ -226,6 +232,15 @@ void Interpreter::RunChange(const Code& c) {
   if (rows.Next()) Store(rows, into);
 }
 
+void Interpreter::RunDynamic(const Code& c) {
+  try {
+    c.kind == Code::Open ? RunOpen(c) : RunText(c);
+  } catch (OraError& e) {
+    e.dynamic = true;
+    throw;
+  }
+}
+
 void Interpreter::RunText(const Code& c) {
   const std::string text = Text(*c.value);
   const ParsedPtr p = Parse(text);
@@ -290,9 +305,7 @@ void RunBlock(Engine& engine, const Parsed& block, std::vector<BindValue>& binds
   } catch (const OraError& e) {
     if (e.code == 1013 || e.code == 6550 || e.code == 3001) throw;
     const Place place(block.text, e.position ? e.position : i.Position());
-    // What a server finds while it compiles.
-    if ((e.code >= 900 && e.code < 1000 && e.code != 911) || e.code == 1747 || e.code == 2289)
-      throw OraError(6550, place.Text() + ":\nPL/SQL: " + e.what(), e.position);
+    if (IsCompilation(e)) throw OraError(6550, place.Text() + ":\nPL/SQL: " + e.what(), e.position);
     throw OraError(e.code, e.Text() + "\nORA-06512: at line " + std::to_string(place.line), e.position);
   } catch (const UserException&) {
     Raise(6510);

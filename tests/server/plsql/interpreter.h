@@ -163,6 +163,7 @@ class Interpreter final : public Names {
   void RunOpen(const Code& c);
   void RunFetch(const Code& c);
   void RunClose(const Code& c);
+  void RunDynamic(const Code& c);                               // OPEN c FOR text, EXECUTE IMMEDIATE
   void RunText(const Code& c);                                  // EXECUTE IMMEDIATE
   [[noreturn]] void RaiseNamed(const std::string& name) const;  // "": the error that is being handled
 

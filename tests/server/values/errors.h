@@ -12,6 +12,7 @@ struct OraError : std::runtime_error {
   std::string Text() const;  // without the code
   int code;
   int position;
+  bool dynamic = false;  // of a statement that PL/SQL made while it ran
 };
 // The standard text of an error code, without the code.
 std::string ErrorText(int code);
