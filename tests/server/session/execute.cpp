@@ -310,10 +310,15 @@ void Session::RunChange(const Cursor& c, std::vector<std::vector<BindValue>>& va
     }
     if (!into.empty()) changes.push_back(std::move(done));
   }
-  if (into.empty()) return;
+  if (!into.empty()) PutReturned(c, changes);
+}
+
+// What RETURNING gave, for each set of values: a list for each bind that it fills.
+void Session::PutReturned(const Cursor& c, const std::vector<Change>& changes) {
+  const std::vector<int>& into = c.parsed->returned;
   std::vector<int> directions(c.binds.size(), kIn);
   for (int i : into) directions[i] = kOut;
-  PutDirections(directions, static_cast<int64_t>(values.size()));
+  PutDirections(directions, static_cast<int64_t>(changes.size()));
   for (auto& done : changes) {
     FWire.PutByte(mValues);
     for (size_t r = 0; r < into.size(); ++r) {

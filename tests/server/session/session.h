@@ -109,6 +109,7 @@ class Session {
   void RunCursor(Cursor& cursor, const ExecuteRequest& request);
   void RunQuery(Cursor& cursor, const ExecuteRequest& request, std::vector<BindValue>& values, End& end);
   void RunChange(const Cursor& cursor, std::vector<std::vector<BindValue>>& values, bool collect, End& end);
+  void PutReturned(const Cursor& cursor, const std::vector<Change>& changes);
   void RunPlsql(const Cursor& cursor, std::vector<std::vector<BindValue>>& values, bool resultsWanted,
                 End& end);
   void ReadValues(const Cursor& cursor, std::vector<std::vector<BindValue>>& all, int64_t iterations);
