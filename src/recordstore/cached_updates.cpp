@@ -255,29 +255,23 @@ void TMemData::ApplyUpdates(int kinds) {
   }
   TRecBookmark remembered;
   GetBookmark(remembered);
-  FInApplyUpdates = true;
   try {
     for (TCacheItem* entry = nextDue(FCacheHead); entry;) {
       const int changes = FCacheChanges;
       const TUpdateAction action = ApplyItem(entry, !nextDue(entry->Next));
-      if (!isOpen()) {
-        FInApplyUpdates = false;
-        return;
-      }
+      if (!isOpen()) return;
       const bool fromStart = FCacheChanges != changes || action == uaRetry;
       entry = nextDue(fromStart ? FCacheHead : entry);
     }
     DoAfterApplyUpdates();
     if (isOpen()) SettleBatch(uaApplied);
   } catch (...) {
-    FInApplyUpdates = false;
     if (isOpen()) {  // the failing record stays current
       SettleBatch(uaFail);
       ReorderAllItems();
     }
     throw;
   }
-  FInApplyUpdates = false;
   if (!isOpen()) return;
   if (!remembered.Item || HasItem(&remembered)) FCurrentItem = remembered.Item;
   ReorderAllItems();

@@ -247,10 +247,6 @@ void TData::InitRecord(uint8_t* recBuf) {
 
 namespace {
 
-bool IsHeapType(TDataTypeCode type) {
-  return type == dtExtString || type == dtExtWideString || type == dtExtVarBytes;
-}
-
 template <class Each>
 void ForComplexFields(const TFieldDescs& fields, Each each) {
   for (const TFieldDesc* field : fields)

@@ -83,7 +83,6 @@ class TData : public TObject {
   void AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent);
   virtual String GetArrayFieldName(TObjectType* type, int index);
   virtual void InitFields();  // describes the fields and lays out the record
-  virtual void ExplicitInitFields() { InitFields(); }
   virtual void ClearFields();
   virtual bool FieldListDependsOnParams() { return false; }
   bool HasBlobFields() const { return FHasBlobFields; }
@@ -202,14 +201,11 @@ class TData : public TObject {
   virtual void SetToBookmark(const TRecBookmark* bookmark);
   virtual bool BookmarkValid(const TRecBookmark* bookmark);
   virtual int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b);
-  virtual bool RereadOnSetToRecord() { return false; }
 
   // --- Cached updates
   bool CachedUpdates() const { return FCachedUpdates; }
-  void SetCachedUpdates(bool value);  // off cancels what is cached
-  bool LocalUpdate = false;           // changes stay here for good
-  bool InApplyUpdates() const { return FInApplyUpdates; }
-  void SetInApplyUpdates(bool value) { FInApplyUpdates = value; }
+  void SetCachedUpdates(bool value);                                // off cancels what is cached
+  bool LocalUpdate = false;                                         // changes stay here for good
   virtual TUpdateStatus GetUpdateStatus() { return usUnmodified; }  // of the current record
   virtual TUpdateAction GetUpdateResult() { return uaNotApplied; }  // of the current record
   virtual bool GetUpdatesPending() { return false; }
@@ -226,8 +222,7 @@ class TData : public TObject {
   virtual void SetFilterText(const String& text);
   String GetFilterText() const;
   bool HasFilter() const;
-  virtual void FilterUpdated() {}  // the filters changed
-  int FilterItemTypes() const { return FFilterItemTypes; }
+  virtual void FilterUpdated() {}                                           // the filters changed
   virtual void SetFilterItemTypes(int types) { FFilterItemTypes = types; }  // UpdateKinds(usModified, ...)
   void BeginFindRecord() { FFindRecordMode = true; }
   void EndFindRecord() { FFindRecordMode = false; }
@@ -302,7 +297,7 @@ class TData : public TObject {
   int FFilterItemTypes = UpdateKinds(usUnmodified, usModified, usInserted);
   bool FActive = false, FPrepared = false;
   bool FBof = true, FEof = true;
-  bool FCachedUpdates = false, FInApplyUpdates = false;
+  bool FCachedUpdates = false;
   bool FFindRecordMode = false;
   bool FHasBlobFields = false, FHasComplexFields = false;
   bool FTrimFixedChar = false, FTrimVarChar = false;

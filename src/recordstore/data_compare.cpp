@@ -150,9 +150,7 @@ double ReadReal(const TRecordSetClass& recordSet, const TFieldValue& value) {
 }
 
 const uint8_t* Bytewise(const TFieldValue& value) {
-  const bool inHeap =
-      value.DataType == dtExtString || value.DataType == dtExtWideString || value.DataType == dtExtVarBytes;
-  return inHeap ? Marshal::ReadPtr<const uint8_t>(value.Data) : value.Data;
+  return IsHeapType(value.DataType) ? Marshal::ReadPtr<const uint8_t>(value.Data) : value.Data;
 }
 
 bool IsAnsiText(TDataTypeCode type) { return type == dtString || type == dtExtString || type == dtGuid; }

@@ -58,6 +58,9 @@ enum : TDataTypeCode {
 
 // Groups of them; the types that providers add belong to none.
 constexpr bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
+constexpr bool IsHeapType(TDataTypeCode type) {
+  return type == dtExtString || type == dtExtWideString || type == dtExtVarBytes;
+}
 constexpr bool IsWideText(TDataTypeCode type) { return type == dtWideString || type == dtExtWideString; }
 constexpr bool IsIntegerType(TDataTypeCode type) { return type >= dtInt8 && type <= dtUInt64; }
 constexpr bool IsRealType(TDataTypeCode type) { return type >= dtSingle && type <= dtCurrency; }

@@ -178,6 +178,7 @@ TFieldSlot TData::GetFieldSlot(const TFieldDesc* field, uint8_t* recBuf) const {
   slot.DataType = field->DataType();
   slot.Length = field->HasValueLen() ? field->Length : field->Size;
   slot.Scale = field->Scale;
+  slot.HasParent = field->HasParent();
   return slot;
 }
 
@@ -237,7 +238,7 @@ bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint1
 void TData::GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest, bool) {
   const TDataTypeCode type = field->DataType();
   auto* to = static_cast<uint8_t*>(dest);
-  if (type == dtExtString || type == dtExtWideString || type == dtExtVarBytes) {
+  if (IsHeapType(type)) {
     data = Marshal::ReadPtr<const uint8_t>(data);
     if (!data) dataLen = 0;
   }
@@ -286,39 +287,54 @@ void TData::GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t&
   }
 }
 
+namespace {
+
+// A value in the form of its field's slot, made outside the record.
+class SlotValue {
+ public:
+  SlotValue(TData& data, const TFieldDesc* field, uint8_t* recBuf)
+      : Slot(data.GetFieldSlot(field, recBuf)),
+        FHeap(data.StringHeap),
+        FBytes(static_cast<size_t>(std::max(field->Size, 8)) + 2) {
+    Slot.Data = FBytes.data() + 2;
+    if (Slot.Len) Slot.Len = FBytes.data();
+    if (Slot.DataType == dtVariant) {
+      FVariant = NewShared<TVariantObject>();
+      Marshal::WritePtr(Slot.Data, 0, static_cast<TSharedObject*>(FVariant.Get()));
+    }
+  }
+  ~SlotValue() {
+    if (IsHeapType(Slot.DataType)) FHeap.DisposeBuf(Marshal::ReadPtr<void>(Slot.Data));
+  }
+  SlotValue(const SlotValue&) = delete;
+  SlotValue& operator=(const SlotValue&) = delete;
+  uint16_t Len() const { return Slot.Len ? Marshal::Read<uint16_t>(Slot.Len) : 0; }
+
+  TFieldSlot Slot;
+
+ private:
+  TStringHeap& FHeap;
+  Bytes FBytes;
+  Ref<TVariantObject> FVariant;
+};
+
+}  // namespace
+
 // Tries a new value on the constraint of its field, before the record has it.
 void TData::CheckNewValue(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
                           bool needConvert, bool isDatabaseValue) {
   TConstraint* constraint = field->Constraint;
   if (!constraint->Root() || constraint->UsesOtherFields()) return;
-  // The new value in the form of a slot, made beside the record.
-  if (!source || field->IsSharedObject() || field->HasParent()) {
+  if (!source || field->IsSharedObject()) {
     TFieldValue value(source, len, field->DataType());
-    CheckFieldConstraint(field, recBuf, source ? &value : nullptr, constraint);
-  } else {
-    Bytes made(static_cast<size_t>(field->Size));
-    Ref<TVariantObject> holder;
-    TFieldSlot slot = GetFieldSlot(field, recBuf);
-    slot.Len = slot.Len ? made.data() : nullptr;
-    slot.Data = made.data() + (slot.Len ? 2 : 0);
-    if (field->DataType() == dtVariant) {
-      holder = NewShared<TVariantObject>();
-      Marshal::WritePtr(slot.Data, 0, static_cast<TSharedObject*>(holder.Get()));
-    }
-    PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
-    TFieldValue value(slot.Data, slot.Len ? Marshal::Read<uint16_t>(slot.Len) : 0, field->DataType());
-    value.Fixed = field->Fixed;
-    const auto release = [&] {
-      if (field->IsComplex() && !holder) StringHeap.DisposeBuf(Marshal::ReadPtr<void>(slot.Data));
-    };
-    try {
-      CheckFieldConstraint(field, recBuf, &value, constraint);
-    } catch (...) {
-      release();
-      throw;
-    }
-    release();
+    return CheckFieldConstraint(field, recBuf, source ? &value : nullptr, constraint);
   }
+  const SlotValue made(*this, field, recBuf);
+  PutFieldData(field, made.Slot, source, len, needConvert, isDatabaseValue);
+  TFieldValue value(made.Slot.Data, made.Len(), field->DataType());
+  value.Fixed = field->Fixed;
+  value.HasParent = field->HasParent();
+  CheckFieldConstraint(field, recBuf, &value, constraint);
 }
 
 void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
@@ -327,13 +343,12 @@ void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* sourc
   if (!source) {
     SetNull(field, recBuf, true);
   } else if (field->HasParent()) {
-    uint8_t date[sizeof(TDateTime)];  // as in a slot
-    const TDataTypeCode type = field->DataType();
-    if (IsDateType(type)) {
-      field->RecordSetClass().PutDateToBuf(date, source, true, HandOverFormat(type));
-      source = date;
-    }
-    PutChildField(field, recBuf, source, len);
+    const SlotValue made(*this, field, recBuf);
+    TFieldValue present;  // objects may be changed in place
+    if (field->IsSharedObject()) GetChildField(field, recBuf, present);
+    if (present.Data) CopyBuffer(present.Data, made.Slot.Data, sizeof(void*));
+    PutFieldData(field, made.Slot, source, len, needConvert, isDatabaseValue);
+    PutChildField(field, recBuf, made.Slot.Data, made.Len());
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);
     PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
@@ -408,16 +423,9 @@ void TData::PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Va
   if (value.IsClear()) {
     SetNull(field, recBuf, true);
   } else if (field->HasParent()) {
-    // Made in the form of a slot and handed to the object, which copies it.
-    Bytes made(static_cast<size_t>(std::max(field->Size, 8)) + 2);
-    TFieldSlot slot = GetFieldSlot(field, recBuf);
-    slot.HasParent = true;
-    slot.Len = slot.Len ? made.data() : nullptr;
-    slot.Data = made.data() + 2;
-    PutDataAsVariant(slot, value, isDatabaseValue);
-    PutChildField(field, recBuf, slot.Data, slot.Len ? Marshal::Read<uint16_t>(slot.Len) : 0);
-    if (slot.DataType == dtExtString || slot.DataType == dtExtWideString || slot.DataType == dtExtVarBytes)
-      StringHeap.DisposeBuf(Marshal::ReadPtr<void>(slot.Data));
+    const SlotValue made(*this, field, recBuf);
+    PutDataAsVariant(made.Slot, value, isDatabaseValue);
+    PutChildField(field, recBuf, made.Slot.Data, made.Len());
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);
     PutDataAsVariant(slot, value, isDatabaseValue);

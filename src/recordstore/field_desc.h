@@ -87,7 +87,6 @@ class TFieldDesc : public TObject {
   bool IsKey = false;
   bool Fixed = false;  // a fixed-length character column
   bool Hidden = false;
-  bool HiddenObject = false;  // not shown itself, but its attributes are
   bool IsAutoIncrement = false;
   bool HasDataSetField = true;  // the dataset has a field for it
   TFieldDescKind FieldDescKind = fdkData;

@@ -94,7 +94,6 @@ class TMemData : public TData {
   int RefreshIteration() const { return FRefreshIteration; }        // number of this filling of the store
   int FetchedRows() const { return FFetchedRows; }
   TItemHeader* FirstItem() const { return FFirstItem; }
-  TItemHeader* LastItem() const { return FLastItem; }
   TItemHeader* CurrentItem() const { return FCurrentItem; }
   void SetCurrentItem(TItemHeader* item) { FCurrentItem = item; }
   TBlockManager& BlockManager() { return FBlockManager; }

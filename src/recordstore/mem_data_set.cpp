@@ -368,10 +368,7 @@ void TMemDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
   FData->SetToBookmark(StoreBookmark(bookmark));
 }
 
-void TMemDataSet::InternalSetToRecord(uint8_t* buffer) {
-  FData->SetToBookmark(&InfoOf(buffer).Bookmark);
-  if (FData->RereadOnSetToRecord() && InfoOf(buffer).BookmarkFlag != bfInserted) FData->GetRecord(buffer);
-}
+void TMemDataSet::InternalSetToRecord(uint8_t* buffer) { FData->SetToBookmark(&InfoOf(buffer).Bookmark); }
 
 bool TMemDataSet::BookmarkValid(const TBookmark& bookmark) {
   return FData && FData->BookmarkValid(StoreBookmark(bookmark));

@@ -66,7 +66,6 @@ class TMemDataSet : public TDataSet {
   int GetRecordCount() override { return Active() ? FData->GetRecordCount() : 0; }
   int GetRecNo() override;
   void SetRecNo(int recNo) override;
-  virtual int GetMaxRecordCount() { return INT_MAX; }
   bool BookmarkValid(const TBookmark& bookmark) override;
   int CompareBookmarks(const TBookmark& a, const TBookmark& b) override;
   bool Locate(const String& keyFields, const Variant& keyValues, int options = 0) override;

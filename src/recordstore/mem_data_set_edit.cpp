@@ -142,14 +142,7 @@ void TMemDataSet::DoApplyRecord(TUpdateKind kind, TUpdateAction& action, bool is
     action = ApplyOneRecord(*FService->Updater(), kind, isLast);
   } catch (const EDatabaseError& error) {
     if (!OnUpdateError) throw;
-    FData->SetInApplyUpdates(false);
-    try {
-      OnUpdateError(*this, error, kind, action);
-    } catch (...) {
-      FData->SetInApplyUpdates(true);
-      throw;
-    }
-    FData->SetInApplyUpdates(true);
+    OnUpdateError(*this, error, kind, action);
     if (action == uaFail) throw;
     if (action == uaAbort) Abort();
   }
@@ -192,6 +185,7 @@ void TMemDataSet::BeginCachedOperation(void (TDataSet::*endEdit)()) {
 // Lets the store hand changed records to the updater.
 template <class F>
 void TMemDataSet::ProcessCache(F work) {
+  if (InCacheProcessing()) DatabaseError(u"Cached updates are being applied already", this);
   BeginCachedOperation(&TDataSet::Post);
   const InUse use(*this);
   try {

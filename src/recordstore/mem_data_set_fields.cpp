@@ -21,7 +21,7 @@ void TMemDataSet::InternalInitFieldDefs() {
   if (FData->Active()) return;
   std::vector<String> names;
   for (TFieldDesc* desc : FData->Fields()) names.push_back(desc->Name());
-  FData->ExplicitInitFields();
+  FData->InitFields();
   bool same = static_cast<int>(names.size()) == FData->Fields().Count();
   for (size_t i = 0; same && i < names.size(); ++i)
     same = names[i] == FData->Fields()[static_cast<int>(i)]->Name();

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "runtime/dataset.h"
 #include "runtime/hex.h"
@@ -36,149 +37,130 @@ size_t CharacterCount(StringView text) {
 
 // --- Text
 
-bool TStringField::ReadText(String& into) {
+void TTextField::Bind(const TFieldDef* def) {
+  const TFieldType column = def ? def->DataType : DataType();
+  FWide = column == ftWideString || column == ftFixedWideChar;
+  FixedChar = def && def->Attributes & faFixed;
+}
+
+bool TTextField::ReadText(String& into) {
   into.clear();
   uint16_t length = 0;
   uint8_t* const data = Scratch();
   if (!GetData(data, length)) return false;
   const AnsiView text(reinterpret_cast<const char*>(data), length);
-  if (SystemCodePage() == 65001)
+  if (FWide)
+    into.assign(reinterpret_cast<const char16_t*>(data), length);
+  else if (SystemCodePage() == 65001)
     AppendFromUtf8(into, text);
   else
     into = AnsiToWide(text);
   return true;
 }
 
-Variant TStringField::Value() {
+Variant TTextField::Value() {
   String text;
   return ReadText(text) ? Variant(std::move(text)) : Variant::Null();
 }
 
-void TStringField::SetVarValue(const Variant& value) {
-  const String text = value.ToString();
-  const AnsiString bytes = WideToAnsi(text);
-  if (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())) RaiseTooLong();
-  if (bytes.size() > UINT16_MAX) RaiseTooLong();
-  SetData(bytes.c_str(), static_cast<uint16_t>(bytes.size()));
-}
-
-void TStringField::Bind(const TFieldDef* def) { FixedChar = def && def->Attributes & faFixed; }
-
-bool TWideStringField::ReadText(String& into) {
-  uint16_t length = 0;
-  uint8_t* const data = Scratch();
-  if (!GetData(data, length)) {
-    into.clear();
-    return false;
-  }
-  into.assign(reinterpret_cast<const char16_t*>(data), length);
-  return true;
-}
-
-Variant TWideStringField::Value() {
-  String text;
-  return ReadText(text) ? Variant(std::move(text)) : Variant::Null();
-}
-
-void TWideStringField::SetVarValue(const Variant& value) {
+void TTextField::SetVarValue(const Variant& value) {
   const String text = value.ToString();
   if (Size() > 0 && CharacterCount(text) > static_cast<size_t>(Size())) RaiseTooLong();
-  if (text.size() > UINT16_MAX) RaiseTooLong();
-  SetData(text.c_str(), static_cast<uint16_t>(text.size()));
+  const auto set = [&](const auto& stored) {
+    if (stored.size() > UINT16_MAX) RaiseTooLong();
+    SetData(stored.c_str(), static_cast<uint16_t>(stored.size()));
+  };
+  FWide ? set(text) : set(WideToAnsi(text));
 }
-
-void TWideStringField::Bind(const TFieldDef* def) { FixedChar = def && def->Attributes & faFixed; }
 
 // --- Whole numbers
 
-template <class T, TFieldType Type>
-int64_t TIntegerFieldOf<T, Type>::AsLargeInt() {
-  uint64_t data;
-  if (!GetData(&data)) return 0;
-  T value;
-  std::memcpy(&value, &data, sizeof(T));
-  return value;
+void TIntegralField::Bind(const TFieldDef* def) {
+  FColumnType = def ? def->DataType : DataType();
+  FUnsigned = def && def->Attributes & faUnsigned;
 }
 
-template <class T, TFieldType Type>
-bool TIntegerFieldOf<T, Type>::ReadText(String& into) {
-  uint64_t data;
-  if (!GetData(&data)) {
-    into.clear();
-    return false;
+// Calls `visit` with a zero of the type that the column's values have.
+template <class Visit>
+void TIntegralField::InColumnType(Visit visit) const {
+  switch (FColumnType) {
+    case ftShortint:
+      return visit(int8_t{});
+    case ftByte:
+      return visit(uint8_t{});
+    case ftSmallint:
+      return visit(int16_t{});
+    case ftWord:
+      return visit(uint16_t{});
+    case ftLongWord:
+      return visit(uint32_t{});
+    case ftLargeint:
+      return FUnsigned ? visit(uint64_t{}) : visit(int64_t{});
+    default:
+      return visit(int32_t{});
   }
-  T value;
-  std::memcpy(&value, &data, sizeof(T));
-  PutInteger(into, value);
+}
+
+// False for a null.
+template <class Visit>
+bool TIntegralField::Read(Visit visit) {
+  uint64_t data;
+  if (!GetData(&data)) return false;
+  InColumnType([&](auto value) {
+    std::memcpy(&value, &data, sizeof(value));
+    visit(value);
+  });
   return true;
 }
 
-template <class T, TFieldType Type>
-Variant TIntegerFieldOf<T, Type>::Value() {
-  uint64_t data;
-  if (!GetData(&data)) return Variant::Null();
-  T value;
-  std::memcpy(&value, &data, sizeof(T));
-  return value;
-}
-
-template <class T, TFieldType Type>
-void TIntegerFieldOf<T, Type>::SetVarValue(const Variant& value) {
-  const int64_t number = value.ToInt64();
-  const bool ranged = MinValue != 0 || MaxValue != 0;
-  const int64_t low = ranged ? MinValue : int64_t{std::numeric_limits<T>::min()};
-  const int64_t high = ranged ? MaxValue : int64_t{std::numeric_limits<T>::max()};
-  if (number < low || number > high) RaiseRange(*this, number, low, high);
-  const T stored = static_cast<T>(number);
-  uint64_t data = 0;
-  std::memcpy(&data, &stored, sizeof(T));
-  SetData(&data, sizeof(T));
-}
-
-template class TIntegerFieldOf<int8_t, ftShortint>;
-template class TIntegerFieldOf<uint8_t, ftByte>;
-template class TIntegerFieldOf<int16_t, ftSmallint>;
-template class TIntegerFieldOf<uint16_t, ftWord>;
-template class TIntegerFieldOf<int32_t, ftInteger>;
-template class TIntegerFieldOf<int32_t, ftAutoInc>;
-template class TIntegerFieldOf<uint32_t, ftLongWord>;
-template class TIntegerFieldOf<int64_t, ftLargeint>;
-
-void TLargeintField::Bind(const TFieldDef* def) { FUnsigned = def && def->Attributes & faUnsigned; }
-
-std::optional<uint64_t> TLargeintField::ReadUnsigned() {
-  uint64_t value;
-  return GetData(&value) ? std::optional(value) : std::nullopt;
-}
-
-bool TLargeintField::ReadText(String& into) {
-  if (!FUnsigned) return TIntegerFieldOf::ReadText(into);
-  const auto value = ReadUnsigned();
+bool TIntegralField::ReadText(String& into) {
+  if (Read([&](auto value) { PutInteger(into, value); })) return true;
   into.clear();
-  if (value) PutInteger(into, *value);
-  return value.has_value();
+  return false;
 }
 
-int64_t TLargeintField::AsLargeInt() {
-  return FUnsigned ? Variant(ReadUnsigned().value_or(0)).ToInt64() : TIntegerFieldOf::AsLargeInt();
+int64_t TIntegralField::AsLargeInt() {
+  int64_t result = 0;
+  Read([&](auto value) {
+    if (!std::in_range<int64_t>(value))
+      throw ERangeError(Format(u"The value of field '%s' is too large for an integer", DisplayName()));
+    result = static_cast<int64_t>(value);
+  });
+  return result;
 }
 
-double TLargeintField::AsFloat() {
-  return FUnsigned ? static_cast<double>(ReadUnsigned().value_or(0)) : TIntegerFieldOf::AsFloat();
+double TIntegralField::AsFloat() {
+  double result = 0;
+  Read([&](auto value) { result = static_cast<double>(value); });
+  return result;
 }
 
-Variant TLargeintField::Value() {
-  if (!FUnsigned) return TIntegerFieldOf::Value();
-  const auto value = ReadUnsigned();
-  return value ? Variant(*value) : Variant::Null();
+Variant TIntegralField::Value() {
+  Variant result = Variant::Null();
+  Read([&](auto value) { result = value; });
+  return result;
 }
 
-void TLargeintField::SetVarValue(const Variant& value) {
-  if (!FUnsigned) return TIntegerFieldOf::SetVarValue(value);
-  const uint64_t number = value.ToUInt64();
-  if (MaxValue > 0 && number > static_cast<uint64_t>(MaxValue))
-    RaiseRange(*this, number, uint64_t{0}, static_cast<uint64_t>(MaxValue));
-  SetData(&number, sizeof(number));
+void TIntegralField::SetVarValue(const Variant& value) {
+  InColumnType([&](auto stored) {
+    using T = decltype(stored);
+    using Limits = std::numeric_limits<T>;
+    const bool ranged = MinValue != 0 || MaxValue != 0;
+    if constexpr (std::is_same_v<T, uint64_t>) {
+      stored = value.ToUInt64();
+      const uint64_t high = ranged ? static_cast<uint64_t>(MaxValue) : Limits::max();
+      if (stored > high) RaiseRange(*this, stored, Limits::min(), high);
+    } else {
+      const int64_t number = value.ToInt64();
+      const int64_t low = ranged ? MinValue : int64_t{Limits::min()};
+      const int64_t high = ranged ? MaxValue : int64_t{Limits::max()};
+      if (number < low || number > high) RaiseRange(*this, number, low, high);
+      stored = static_cast<T>(number);
+    }
+    uint64_t data = 0;
+    std::memcpy(&data, &stored, sizeof(T));
+    SetData(&data, sizeof(T));
+  });
 }
 
 // --- Real numbers
@@ -376,11 +358,13 @@ void TDateTimeField::SetVarValue(const Variant& value) {
 
 // --- Bytes
 
+void TBytesField::Bind(const TFieldDef* def) { FPrefixed = (def ? def->DataType : DataType()) == ftVarBytes; }
+
 bool TBytesField::Read(std::span<const uint8_t>& bytes) {
   uint16_t length = 0;
   const uint8_t* data = Scratch();
   if (!GetData(Scratch(), length)) return false;
-  if (DataType() == ftVarBytes) {
+  if (FPrefixed) {
     std::memcpy(&length, data, 2);
     data += 2;
   }
@@ -411,7 +395,7 @@ void TBytesField::SetVarValue(const Variant& value) {
   Bytes bytes = value.IsStr() ? FromText(value.ToString()) : value.ToBytes();
   if (Size() > 0 && bytes.size() > static_cast<size_t>(Size())) RaiseTooLong();
   const uint16_t length = static_cast<uint16_t>(bytes.size());
-  if (DataType() == ftVarBytes) {
+  if (FPrefixed) {
     const uint8_t* prefix = reinterpret_cast<const uint8_t*>(&length);
     bytes.insert(bytes.begin(), prefix, prefix + 2);
   }

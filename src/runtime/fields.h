@@ -190,17 +190,25 @@ class TFields {
 
 // --- Text
 
-class TStringField : public TField {  // 8-bit text
+class TTextField : public TField {
  public:
-  explicit TStringField(TFieldType type = ftString) : TField(type) {}
   bool IsText() const override { return true; }
   bool ReadText(String& into) override;
   Variant Value() override;
   bool FixedChar = false;
 
  protected:
+  using TField::TField;
   void SetVarValue(const Variant& value) override;
   void Bind(const TFieldDef* def) override;
+
+ private:
+  bool FWide = false;  // the column holds UTF-16 text, whatever the field's own type
+};
+
+class TStringField : public TTextField {
+ public:
+  explicit TStringField(TFieldType type = ftString) : TTextField(type) {}
 };
 
 class TGuidField : public TStringField {
@@ -208,17 +216,9 @@ class TGuidField : public TStringField {
   TGuidField() : TStringField(ftGuid) {}
 };
 
-class TWideStringField : public TField {
+class TWideStringField : public TTextField {
  public:
-  explicit TWideStringField(TFieldType type = ftWideString) : TField(type) {}
-  bool IsText() const override { return true; }
-  bool ReadText(String& into) override;
-  Variant Value() override;
-  bool FixedChar = false;
-
- protected:
-  void SetVarValue(const Variant& value) override;
-  void Bind(const TFieldDef* def) override;
+  explicit TWideStringField(TFieldType type = ftWideString) : TTextField(type) {}
 };
 
 // --- Numbers
@@ -228,48 +228,43 @@ class TNumericField : public TField {
   using TField::TField;
 };
 
-class TIntegralField : public TNumericField {  // every whole number
+// Every whole number. A field that the user made may be of another width than its column; the column's counts.
+class TIntegralField : public TNumericField {
  public:
-  using TNumericField::TNumericField;
-  int64_t MinValue = 0, MaxValue = 0;  // both 0: what the type holds
-};
-
-template <class T, TFieldType Type>
-class TIntegerFieldOf : public TIntegralField {
- public:
-  TIntegerFieldOf() : TIntegralField(Type) {}
   bool ReadText(String& into) override;
   int64_t AsLargeInt() override;
-  double AsFloat() override { return static_cast<double>(AsLargeInt()); }
-  Variant Value() override;
-
- protected:
-  void SetVarValue(const Variant& value) override;
-};
-using TShortintField = TIntegerFieldOf<int8_t, ftShortint>;
-using TByteField = TIntegerFieldOf<uint8_t, ftByte>;
-using TSmallintField = TIntegerFieldOf<int16_t, ftSmallint>;
-using TWordField = TIntegerFieldOf<uint16_t, ftWord>;
-using TIntegerField = TIntegerFieldOf<int32_t, ftInteger>;
-using TAutoIncField = TIntegerFieldOf<int32_t, ftAutoInc>;
-using TLongWordField = TIntegerFieldOf<uint32_t, ftLongWord>;
-
-// Also shows columns of unsigned numbers, as their definitions say.
-class TLargeintField : public TIntegerFieldOf<int64_t, ftLargeint> {
- public:
-  bool ReadText(String& into) override;
-  int64_t AsLargeInt() override;  // raises for an unsigned number above its range
   double AsFloat() override;
   Variant Value() override;
+  int64_t MinValue = 0, MaxValue = 0;  // both 0: what the column holds
 
  protected:
+  explicit TIntegralField(TFieldType type) : TNumericField(type), FColumnType(type) {}
   void SetVarValue(const Variant& value) override;
   void Bind(const TFieldDef* def) override;
 
  private:
-  std::optional<uint64_t> ReadUnsigned();  // nothing: a null
-  bool FUnsigned = false;
+  template <class Visit>
+  bool Read(Visit visit);
+  template <class Visit>
+  void InColumnType(Visit visit) const;
+
+  TFieldType FColumnType;
+  bool FUnsigned = false;  // an ftLargeint without negative numbers
 };
+
+template <TFieldType Type>
+class TIntegerFieldOf : public TIntegralField {
+ public:
+  TIntegerFieldOf() : TIntegralField(Type) {}
+};
+using TShortintField = TIntegerFieldOf<ftShortint>;
+using TByteField = TIntegerFieldOf<ftByte>;
+using TSmallintField = TIntegerFieldOf<ftSmallint>;
+using TWordField = TIntegerFieldOf<ftWord>;
+using TIntegerField = TIntegerFieldOf<ftInteger>;
+using TAutoIncField = TIntegerFieldOf<ftAutoInc>;
+using TLongWordField = TIntegerFieldOf<ftLongWord>;
+using TLargeintField = TIntegerFieldOf<ftLargeint>;
 
 class TRealField : public TNumericField {  // every binary floating-point number
  public:
@@ -380,10 +375,12 @@ class TBytesField : public TField {
 
  protected:
   void SetVarValue(const Variant& value) override;
+  void Bind(const TFieldDef* def) override;
 
  private:
   bool Read(std::span<const uint8_t>& bytes);  // valid until the next value is read
   Bytes FromText(const String& text) const;
+  bool FPrefixed = false;  // the column's values begin with their length
 };
 class TVarBytesField : public TBytesField {
  public:

@@ -114,7 +114,6 @@ TEST_F(CachedUpdatesTest, ApplyCommitRestore) {
   EXPECT_THROW(FStore.ApplyUpdates(kAll), EDatabaseError);
   EXPECT_EQ(FLog, "M1 D2 ");
   EXPECT_EQ(FStore.CurrentItem()->Status, usDeleted);
-  EXPECT_FALSE(FStore.InApplyUpdates());
   Answer({uaRetry, uaApplied, uaFail});
   FStore.CommitUpdates();
   EXPECT_EQ(FLog, "M1 M1 D2 I4.");

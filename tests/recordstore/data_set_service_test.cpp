@@ -10,9 +10,9 @@ TEST(DataSetService, NumberRange) {
   const struct {
     Column Of;
     int64_t Max;
-  } cases[] = {{{u"C", dtInt32, 5}, 99999},     {{u"C", dtInt64, 18}, 999999999999999999},
+  } cases[] = {{{u"C", dtInt32, 5}, 99999},  {{u"C", dtInt64, 18}, 999999999999999999},
                {{u"C", dtFloat, 5, 2}, 999}, {{u"C", dtInt32, 10}, 0},  // more digits than the type holds
-               {{u"C", dtInt64, 19}, 0},        {{u"C", dtFloat, 0}, 0}};
+               {{u"C", dtInt64, 19}, 0},     {{u"C", dtFloat, 0}, 0}};
   for (auto& c : cases) {
     Made<TTestDataSet> data(std::vector<Column>{c.Of}, Rows{});
     data.NumberRange = true;

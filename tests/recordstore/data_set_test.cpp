@@ -560,6 +560,32 @@ TEST(DataSet, UsersFieldsMustFitTheirColumns) {
   EXPECT_EQ(data.All(u"BORN"), u"1900-01-01 1900-01-02");
 }
 
+TEST(DataSet, UsersFieldsMayDifferInWidthFromTheirColumns) {
+  const struct {
+    Column Of;
+    TFieldClass Class;
+    Variant Stored;
+    const char16_t* Text;
+  } cases[] = {
+      {{u"C", dtInt8}, DefaultFieldClass(ftInteger), -5, u"-5"},
+      {{u"C", dtInt32}, DefaultFieldClass(ftSmallint), -70000, u"-70000"},
+      {{u"C", dtExtString, 9}, DefaultFieldClass(ftWideString), u"\u00E4b", u"\u00E4b"},
+      {{u"C", dtWideString, 9}, DefaultFieldClass(ftString), u"\u4F60x", u"\u4F60x"},
+      {{u"C", dtBytes, 2}, DefaultFieldClass(ftVarBytes), Bytes{1, 255}, u"01FF"},
+      {{u"C", dtVarBytes, 3}, DefaultFieldClass(ftBytes), Bytes{1}, u"01"},
+  };
+  for (auto& c : cases) {
+    Made<TTestDataSet> data(std::vector<Column>{c.Of}, Rows{{c.Stored}});
+    data.Fields().Add(c.Class.Make())->SetFieldName(u"C");
+    data.Open();
+    EXPECT_EQ(ToUtf8(data.Text(u"C")), ToUtf8(c.Text));
+    data.Append();
+    data.FieldByName(u"C").SetAsString(c.Text);
+    data.Post();
+    EXPECT_EQ(ToUtf8(data.Text(u"C")), ToUtf8(c.Text));
+  }
+}
+
 // PERSON (NAME, HOME (CITY, ZIP), TAGS[2]), AGE
 class TObjectStore : public TTestStore {
  public:

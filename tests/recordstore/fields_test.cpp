@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 
 #include "recordstore/condition.h"
 #include "recordstore/line_breaks.h"
@@ -83,6 +84,34 @@ TEST(Fields, OfObjectsAreFoundByPath) {
   EXPECT_EQ(data.FindField(u"qty"), data.Fields()[0]) << "before the attributes of that name";
   EXPECT_TRUE(data.FindField(u"O.LINES[99].QTY"));
   EXPECT_EQ(data.RecordSize(), 12) << "attributes have no slot";
+}
+
+class TStoredAttributes : public TDBObject {
+ public:
+  bool GetIsNull() override { return false; }
+  void SetAttributeValue(StringView path, const TFieldValue& value) override {
+    Values[String(path)] = Bytes(value.Data, value.Data + (value.Len ? value.Len : 8));
+  }
+  std::map<String, Bytes> Values;
+};
+
+TEST(Fields, OfObjectsAreWrittenInTheFormOfASlot) {
+  const auto type = Type(dtObject);
+  type->AddAttribute(Attribute(u"RAW", dtVarBytes))->Length = 4;
+  type->AddAttribute(Attribute(u"DAY", dtDate));
+  Made<TTestStore> data(std::vector<Column>{{u"O", dtObject}});
+  data.OnFieldsDescribed = [&] { data.AddObjectFieldDescs(type.Get(), data.Fields()[0]); };
+  data.InitFields();
+  const RecBufHolder record(data);
+  data.InitRecord(record);
+  const auto object = NewShared<TStoredAttributes>();
+  Marshal::WritePtr(record, data.Fields()[0]->DataOffset, static_cast<TSharedObject*>(object.Get()));
+  const uint8_t raw[] = {2, 0, 0xAB, 0xCD};  // as a field hands it over
+  data.PutField(data.FindField(u"O.RAW"), record, raw, 2);
+  EXPECT_EQ(object->Values[u"RAW"], (Bytes{0xAB, 0xCD}));
+  const int32_t day = DateDelta + 5;
+  data.PutField(data.FindField(u"O.DAY"), record, &day, 4);
+  EXPECT_EQ(Marshal::Read<TDateTime>(object->Values[u"DAY"].data()), 5);
 }
 
 struct RoundTrip {

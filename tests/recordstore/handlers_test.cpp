@@ -139,6 +139,19 @@ TEST(Handlers, MayCloseReopenAndFreeTheirDataSet) {
   }
 }
 
+TEST(Handlers, DoNotApplyWhatIsBeingApplied) {
+  Made<TTestDataSet> data(std::vector<Column>{{u"ID", dtInt32}}, Rows{{1}});
+  data.SetCachedUpdates(true);
+  data.Open();
+  data.Delete();
+  data.OnUpdateRecord = [](TMemDataSet& d, TUpdateKind, TUpdateAction& action) {
+    EXPECT_THROW(d.ApplyUpdates(), EDatabaseError);
+    action = uaApplied;
+  };
+  data.CommitUpdates();
+  EXPECT_FALSE(data.UpdatesPending());
+}
+
 TEST(DataSet, CommitUpdatesPostsTheEdit) {
   Own<TTestDataSet> data = NewDataSet();
   data->OnUpdateRecord = [](TMemDataSet&, TUpdateKind, TUpdateAction& action) { action = uaApplied; };
