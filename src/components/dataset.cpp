@@ -57,7 +57,7 @@ void TCustomDADataSet::BeforeDestruction() noexcept {
   Quietly([&] { Monitor().ObjectDestroyed(*this); });
   Quietly([&] { Close(); });
   Quietly([&] { UnPrepare(); });
-  Quietly([&] { FExecuteUse.End(); });
+  Quietly([&] { EndExecution(); });
   Quietly([&] { SetUpdateObject(nullptr); });
   Quietly([&] {
     if (TCustomDAConnection* connection = UsedConnection()) {
@@ -140,9 +140,6 @@ void TCustomDADataSet::SetData(Own<TData> data) {
   Encryption.PushAll();
   SmartFetch.Push();
   FIRecordSet->OnAfterExecFetch = [this](bool result) { DoAfterExecFetch(result); };
-  FIRecordSet->OnAfterFetchAll = [this](bool) {
-    if (Active() && !Trim(IndexFieldNames()).empty()) Resync();
-  };
   FIRecordSet->OnBeforeFetch = [this](bool& cancel) { DoBeforeFetch(cancel); };
   FIRecordSet->OnAfterFetch = [this] { DoAfterFetch(); };
   FIRecordSet->OnGetKeyList = [this](const String& table) {
@@ -265,7 +262,7 @@ void TCustomDADataSet::ConnectChange(bool close) {
     FCursorUse.End();
     FPrepareUse.End();
   }
-  if (!FInExecute) FExecuteUse.End();  // what ran in the background has been stopped
+  if (!FInExecute) EndExecution();  // what ran in the background has been stopped
   Params().DisconnectParamObjects();
   FCommand->ForgetProcCall();
 }

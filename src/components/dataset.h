@@ -243,6 +243,7 @@ class TCustomDADataSet : public TMemDataSet {
   void UseTransaction(TCRTransaction* transaction);
   void PrepareExecution();
   int AskRecordCount();
+  void EndExecution();
   void DoAfterExecFetch(bool result);
   void CommitImplicit();
   void Requery(TRecordKey* key = nullptr);  // `key`: takes that of the record before
@@ -260,7 +261,8 @@ class TCustomDADataSet : public TMemDataSet {
   std::array<std::unique_ptr<TStrings>, StatementTypeCount> FUpdateSQL;
   TCustomDAUpdateSQL* FUpdateObject = nullptr;
   TImplicitUse FPrepareUse, FCursorUse, FExecuteUse, FEditUse;
-  bool FInExecute = false;  // so an execution that ends now did not run in the background
+  bool FInExecute = false;     // so an execution that ends now did not run in the background
+  bool FControlsWait = false;  // for the end of one that does
 
   int FFetchRows = kDefaultFetchRows;
   bool FFetchAll = false, FUniDirectional = false, FReadOnly = false, FAutoCommit = true,

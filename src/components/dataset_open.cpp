@@ -52,6 +52,11 @@ void TCustomDADataSet::OpenCursor(bool infoOnly) {
   // The connection stays in use until the dataset is open, and by the cursor until all rows are fetched.
   const TWait wait;
   const TImplicitUse use = BeginUse();
+  const bool inBackground = !infoOnly && NonBlocking();
+  if (inBackground) DisableControls();
+  const Finally enable([&] {
+    if (inBackground) Quietly([&] { EnableControls(); });
+  });
   TCustomDAConnection* const connection = UsedConnection();
   RunWithFailOver(connection, clOpen, connection->CanReconnect(), false, [&] {
     if (!Options.LocalMasterDetail() && IsMasterActive()) SetMasterParams(nullptr);
@@ -61,6 +66,7 @@ void TCustomDADataSet::OpenCursor(bool infoOnly) {
     PrepareExecution();
     try {
       TMemDataSet::OpenCursor(infoOnly);
+      if (inBackground) FIRecordSet->WaitForFetch();  // only its rows tell whether the connection was there
     } catch (const EFailOver&) {
       Quietly([&] { TMemDataSet::CloseCursor(); });  // what was open before the loss
       throw;
@@ -162,15 +168,21 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
           Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
           [&] {
             const ScopedValue locked(FMonitorLocked, true);
+            if (NonBlocking() && !std::exchange(FControlsWait, true)) DisableControls();
             ExecCommand(iters, offset);
             if (!IsExecuting() && IsQuery()) Open();
           });
     });
   } catch (...) {
-    if (!IsExecuting()) Quietly([&] { FExecuteUse.End(); });
+    if (!IsExecuting()) Quietly([&] { EndExecution(); });
     throw;
   }
-  if (!IsExecuting() || Active()) FExecuteUse.End();  // an open dataset has a use of its own
+  if (!IsExecuting() || Active()) EndExecution();  // an open dataset has a use of its own
+}
+
+void TCustomDADataSet::EndExecution() {
+  if (std::exchange(FControlsWait, false)) Quietly([&] { EnableControls(); });
+  FExecuteUse.End();
 }
 
 void TCustomDADataSet::DoBeforeExecute() {
@@ -191,7 +203,7 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
     FRowsAffected = FICommand->RowsProcessed();
   }
   if (!query) CommitImplicit();
-  if (!FInExecute) FExecuteUse.End();
+  if (!FInExecute) EndExecution();
   // A query is done when its first rows are there.
   if (AfterExecute && !(query && result)) AfterExecute(*this, result);
 }
@@ -199,7 +211,7 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
 void TCustomDADataSet::DoAfterExecFetch(bool result) {
   const InUse inUse(*this);
   if (result) FCommand->ReadOutParams();
-  if (!FInExecute) FExecuteUse.End();
+  if (!FInExecute) EndExecution();
   if (AfterExecute) AfterExecute(*this, result);
 }
 

@@ -54,13 +54,7 @@ void TOCICommand::CheckActive() const {
   if (GetCursorState() == csInactive) throw Exception(u"Cursor must be opened");
 }
 
-void TOCICommand::Check(const TOCIResult& result) {
-  // The owner may be asked about an error on its own thread only.
-  const TCursorState state = GetCursorState();
-  const bool inBackground =
-      (FOptions.NonBlocking && Executing) || state == csFetching || state == csFetchingAll;
-  Connection().Check(result, !inBackground, Component);
-}
+void TOCICommand::Check(const TOCIResult& result) { Connection().Check(result, Component); }
 
 template <class T>
 T TOCICommand::GetAttr(uint32_t attribute) {

@@ -299,7 +299,7 @@ void TOCIConnection::AssignConnect(TCRConnection& source) {
 
 // --- Calls
 
-void TOCIConnection::Check(const TOCIResult& result, bool useCallback, TComponent* component) {
+void TOCIConnection::Check(const TOCIResult& result, TComponent* component) {
   if (result.Status == OCI_SUCCESS) return;
   FLastError = result.Code;
   EOraError error(result.Code, result.Text);
@@ -309,7 +309,7 @@ void TOCIConnection::Check(const TOCIResult& result, bool useCallback, TComponen
     if (OnInfoMessage) OnInfoMessage(error);
     return;
   }
-  if (useCallback && !TExecThread::IsCurrent()) RaiseError(error);  // its owner is not asked there
+  if (!TExecThread::IsCurrent()) RaiseError(error);  // its owner is not asked there
   error.Raise();
 }
 

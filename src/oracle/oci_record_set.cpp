@@ -1,6 +1,7 @@
 #include "oracle/oci_record_set.h"
 
 #include "oracle/oci_command.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -272,17 +273,12 @@ bool TOCIRecordSet::GrowFetchRows(int fetched) {
   return true;
 }
 
-void TOCIRecordSet::RestoreFetchRows() {
+void TOCIRecordSet::EndFetchAll() {
+  FFetchingAll = false;
   if (const int rows = std::exchange(FSavedFetchRows, 0)) {
     FreeFetchBuffer();
     FFetchRows = rows;
   }
-}
-
-void TOCIRecordSet::EndFetchAll(bool success) {
-  FFetchingAll = false;
-  RestoreFetchRows();
-  if (OnAfterFetchAll) OnAfterFetchAll(success);
 }
 
 void TOCIRecordSet::FetchAll() {
@@ -292,14 +288,8 @@ void TOCIRecordSet::FetchAll() {
     if (!FThread) StartFetch(false);
     return;
   }
-  FFetchingAll = true;
-  try {
-    for (int before = FFetchedRows; Fetch(); before = FFetchedRows) GrowFetchRows(FFetchedRows - before);
-  } catch (...) {
-    EndFetchAll(false);
-    throw;
-  }
-  EndFetchAll(true);
+  const Finally end([&] { EndFetchAll(); });
+  for (int before = FFetchedRows; Fetch(); before = FFetchedRows) GrowFetchRows(FFetchedRows - before);
 }
 
 void TOCIRecordSet::SetToEnd() {
@@ -310,10 +300,10 @@ void TOCIRecordSet::SetToEnd() {
 }
 
 void TOCIRecordSet::SortItems() {
-  if (!Command().Options().NonBlocking || IsFetchIdle())
-    TCRRecordSet::SortItems();
-  else
-    FetchAll();  // sorts at its end
+  if (!HasSortColumns()) return;
+  FetchAll();
+  while (FThread) FinishFetch();
+  TCRRecordSet::SortItems();
 }
 
 // --- In the background
@@ -345,6 +335,7 @@ bool TOCIRecordSet::FinishFetch() {
   const bool opening = std::exchange(FOpening, false);
   FCommand->Executing = false;
   std::exception_ptr error = std::exchange(FFetchError, nullptr);
+  const bool failedThere = error != nullptr;
   bool fetched = false;
   if (error) {
     GiveBackFetchBlock(block);
@@ -357,14 +348,14 @@ bool TOCIRecordSet::FinishFetch() {
   }
   if (error) {
     FEof = true;
-    const bool all = FFetchingAll;
     if (opening && OnAfterExecFetch) OnAfterExecFetch(false);
-    if (all) EndFetchAll(false);
+    EndFetchAll();
     DoAfterFetch();
     try {
       std::rethrow_exception(error);
     } catch (EDAError& e) {
-      Command().Connection().RaiseError(e);
+      if (!failedThere) throw;
+      Command().Connection().RaiseError(e);  // the thread could not ask its owner
     }
   }
   if (opening && OnAfterExecFetch) OnAfterExecFetch(true);
@@ -373,8 +364,7 @@ bool TOCIRecordSet::FinishFetch() {
       GrowFetchRows(FFetchedCount);
       StartFetch(false);
     } else {
-      EndFetchAll(true);
-      if (HasSortColumns()) TCRRecordSet::SortItems();
+      EndFetchAll();
     }
   }
   DoAfterFetch();
@@ -397,9 +387,9 @@ void TOCIRecordSet::StopFetch() noexcept {
       FCommand->Executing = false;
       GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     });
-  Quietly([&] { RestoreFetchRows(); });
+  Quietly([&] { EndFetchAll(); });
   FFetchError = nullptr;
-  FFetchingAll = FOpening = false;
+  FOpening = false;
 }
 
 }  // namespace tervak

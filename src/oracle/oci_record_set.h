@@ -77,7 +77,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void SetToBegin() override;
   void SetToEnd() override;
   void SetRecordNo(int recNo) override;
-  void SortItems() override;  // while rows are still to come: once they are there
+  void SortItems() override;  // waits for what the background still fetches
 
   // --- Values in records
   int GetIndicatorItemSize() override { return 2; }
@@ -193,8 +193,7 @@ class TOCIRecordSet : public TCRRecordSet {
   bool FinishFetch();  // waits
   void StopFetch() noexcept;
   bool GrowFetchRows(int fetched);
-  void EndFetchAll(bool success);
-  void RestoreFetchRows();
+  void EndFetchAll();
 
   // Values that no record can hold, for the statements that look for their records. Records number them from
   // 1, and a number counts while the record still has what the value was rounded to.

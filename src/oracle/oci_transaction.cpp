@@ -79,7 +79,7 @@ void TOCITransaction::End(bool commit) {
       const auto& call = commit ? api.OCITransCommit : api.OCITransRollback;
       connection.Check(
           CallServer(*svcCtx, [&] { return call(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), OCI_DEFAULT); }),
-          true, Component);
+          Component);
       connection.HasOpenWork = false;
     }
   }

@@ -88,7 +88,7 @@ void TOCITransaction::StartBranch(size_t index, uint32_t flags) {
   TOCIConnection& connection = ConnectionOf(FConnections[index]);
   TOCISvcCtx& svcCtx = *connection.SvcCtx();
   const TOCI8API& api = svcCtx.OCI8();
-  const auto check = [&](auto&& call) { connection.Check(CallServer(svcCtx, call), true, Component); };
+  const auto check = [&](auto&& call) { connection.Check(CallServer(svcCtx, call), Component); };
   TBranch& branch = FBranches[index];
   check([&] { return api.OCIHandleAlloc(svcCtx.hOCIEnv(), &branch.Handle, OCI_HTYPE_TRANS, 0, nullptr); });
   SetBranchName(index);
@@ -140,7 +140,7 @@ bool TOCITransaction::RemoveConnection(TCRConnection* connection) {
 void TOCITransaction::CommitBranches() {
   CheckActive();
   const auto check = [&](size_t i, const TOCIResult& result) {
-    ConnectionOf(FConnections[i]).Check(result, true, Component);
+    ConnectionOf(FConnections[i]).Check(result, Component);
     FBranches[i].State = tsFinished;
   };
   const bool isSingle = FBranches.size() == 1;
@@ -176,7 +176,7 @@ void TOCITransaction::RollbackBranches() {
     if (FBranches[i].State != tsActive && FBranches[i].State != tsPrepared) continue;
     if (!ConnectionOf(FConnections[i]).SvcCtx()) continue;  // the server undoes what a lost session did
     try {
-      ConnectionOf(FConnections[i]).Check(CallBranch(i, &TOCI8API::OCITransRollback), true, Component);
+      ConnectionOf(FConnections[i]).Check(CallBranch(i, &TOCI8API::OCITransRollback), Component);
     } catch (...) {
       if (!failure) failure = std::current_exception();
     }
@@ -189,7 +189,7 @@ void TOCITransaction::Detach() {
   CheckActive();
   for (size_t i = 0; i < FBranches.size(); ++i)
     if (FBranches[i].State == tsActive)
-      ConnectionOf(FConnections[i]).Check(CallBranch(i, &TOCI8API::OCITransDetach), true, Component);
+      ConnectionOf(FConnections[i]).Check(CallBranch(i, &TOCI8API::OCITransDetach), Component);
   EndBranches();
 }
 

@@ -70,8 +70,7 @@ class TCRFieldDesc : public TFieldDesc {
 // What a record set tells and asks its dataset. Each may be empty.
 struct TRecordSetHooks {
   std::function<void(bool success)> OnAfterExecFetch;
-  std::function<void(bool success)> OnAfterFetchAll;  // a fetch of everything in the background has ended
-  std::function<void(bool& cancel)> OnBeforeFetch;    // before each block; cancel ends the fetch
+  std::function<void(bool& cancel)> OnBeforeFetch;  // before each block; cancel ends the fetch
   std::function<void()> OnAfterFetch;
   std::function<void()> OnBeforeReopen;
   // The key columns of a table in the database, ";" between them.

@@ -57,12 +57,61 @@ TEST_F(BackgroundTest, EveryEndGivesBackItsUse) {
   Query.AfterExecute = nullptr;
   Query.SetFetchRows(2);
   Query.SetSQL(u"select * from steps order by id");
-  Query.Open();
-  String ids;
-  for (; !Query.Eof(); Query.Next()) ids += Query.Fields()[0]->AsString() + u" ";
-  EXPECT_EQ(ids, u"2 100 101 102 ");
-  Query.Close();
+  for (const String order : {u"", u"ID DESC"}) {
+    Query.SetIndexFieldNames(order);
+    String ids;
+    for (Query.Open(); !Query.Eof(); Query.Next()) ids += Query.Fields()[0]->AsString() + u" ";
+    EXPECT_EQ(ids, order.empty() ? u"2 100 101 102 " : u"102 101 100 2 ");
+    Query.Close();
+  }
   EXPECT_EQ(Connection.ConnectCount(), 0);
+}
+
+// Those who follow a dataset hear nothing of it until the work in the background has come to its end, whichever
+// that is.
+TEST_F(BackgroundTest, ControlsWaitForTheEnd) {
+  Server->Execute("create table waits (id number primary key)");
+  Connection.Options.SetDisconnectedMode(false);
+  Connection.Options.LocalFailover = true;
+  const std::pair<const char*, std::function<void()>> ends[] = {
+      {"success", [] {}},
+      {"break", [&] { Query.BreakExec(); }},
+      {"unprepare", [&] { Query.UnPrepare(); }},
+      {"another text", [&] { Query.SetSQL(u"delete from waits"); }},
+      {"disconnect", [&] { Connection.Disconnect(); }},
+      {"lost", [&] { Server->DropSessions(); }},
+  };
+  for (const char* sql : {"update waits set id = 1", "update waits set missing = 1"}) {
+    for (const auto& [name, end] : ends) {
+      SCOPED_TRACE(std::string(sql) + ", " + name);
+      StandInServer::Faults slow;
+      slow.delayMs = 20;
+      Server->SetFaults(slow);
+      Connection.Disconnect();
+      Connection.Connect();
+      Server->SetFaults({});
+      Query.SetSQL(FromUtf8(sql));
+      Query.Execute();
+      EXPECT_TRUE(Query.ControlsDisabled());
+      end();
+      WaitFor([&] { return !Query.IsExecuting(); });
+      ProcessMainQueue();
+      EXPECT_FALSE(Query.ControlsDisabled());
+    }
+  }
+
+  bool waited = false;
+  Query.AfterExecute = [&](auto&, bool) { waited = Query.ControlsDisabled(); };
+  Query.SetSQL(u"select * from emp");
+  Connection.Connect();
+  Server->DropSessions();
+  Query.Open();  // again, after the connection came back
+  EXPECT_TRUE(waited);
+  EXPECT_FALSE(Query.ControlsDisabled());
+  EXPECT_FALSE(Query.IsEmpty());
+  Query.SetSQL(u"select missing from emp");
+  EXPECT_THROW(Query.Open(), EDAError);
+  EXPECT_FALSE(Query.ControlsDisabled());
 }
 
 // Whatever it is doing: sending the rows, or taking them back because one was refused.
