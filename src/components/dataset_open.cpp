@@ -66,7 +66,7 @@ void TCustomDADataSet::OpenCursor(bool infoOnly) {
     PrepareExecution();
     try {
       TMemDataSet::OpenCursor(infoOnly);
-      if (inBackground) FIRecordSet->WaitForFetch();  // only its rows tell whether the connection was there
+      FIRecordSet->WaitForFetch();  // of the background: only rows tell whether the connection was there
     } catch (const EFailOver&) {
       Quietly([&] { TMemDataSet::CloseCursor(); });  // what was open before the loss
       throw;

@@ -190,7 +190,6 @@ void TCustomDADataSet::DoDetailTimer() {
   UpdateCursorPos();
   CursorPosChanged();
   Requery();
-  ClearBuffers();
   InternalFirst();
   Resync();
   DoAfterRefresh();
@@ -221,9 +220,7 @@ void TCustomDADataSet::Requery(TRecordKey* key) {
   TCustomDAConnection* const connection = UsedConnection();
   const ScopedValue requerying(FRequerying, true);
   try {
-    bool repeated = false;
     RunWithFailOver(connection, clRefresh, connection->CanReconnect(), false, [&] {
-      if (std::exchange(repeated, true)) FIRecordSet->Disconnect();  // what it had is gone with the session
       if (key) *key = GetCurrentKey();  // this may ask the server, too
       key = nullptr;
       FRecordCountTotal = AskRecordCount();
@@ -232,7 +229,10 @@ void TCustomDADataSet::Requery(TRecordKey* key) {
       FCommand->WriteParams(true);
       Monitored(
           Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"Refresh",
-          [&] { TMemDataSet::InternalRefresh(); });
+          [&] {
+            TMemDataSet::InternalRefresh();
+            FIRecordSet->WaitForFetch();  // as OpenCursor does
+          });
     });
   } catch (...) {
     Quietly([&] { Close(); });
@@ -269,7 +269,6 @@ void TCustomDADataSet::InternalRefresh() {
   TRecordKey key;
   Requery(&key);
   if (!Active()) return;
-  ClearBuffers();
   if (FUniDirectional || !LocateKey(key)) InternalFirst();
 }
 

@@ -66,7 +66,8 @@ class TOCICommand : public TCRCommand {
   void SetCursor(TCRCursor* cursor) override;  // null: back to its own
   // The next result of a block that returned several: implicit ones first, then REF CURSORs. Null at the end.
   TOraCursor* GetNextCursor();
-  std::vector<TOraCursor*> GetResultCursors() const;  // all of them, in this order
+  std::vector<TOraCursor*> GetResultCursors() const;                       // all of them, in this order
+  bool SessionEnded() const { return FSvcCtx && !FSvcCtx->hOCISvcCtx(); }  // that it was prepared in
   bool NativeCursor() const { return FCursorRef == FCursor; }
   bool RowsReturn() const {
     return FSQLType == scSelect || (!NativeCursor() && GetCursorState() > csExecuting);

@@ -230,7 +230,10 @@ bool TOCIRecordSet::IsFullReopen() { return !Command().NativeCursor() || TCRReco
 void TOCIRecordSet::Reopen() {
   if (IsFullReopen() && Command().GetSQLType() == scUnknown) throw Exception(u"Reopen is not allowed");
   StopFetch();
-  if (!IsFullReopen()) return TCRRecordSet::Reopen();
+  if (!IsFullReopen()) {
+    if (Command().SessionEnded()) Disconnect();
+    return TCRRecordSet::Reopen();
+  }
   Close();  // the block runs again, and gives a new cursor
   if (OnBeforeReopen) OnBeforeReopen();
   Open();

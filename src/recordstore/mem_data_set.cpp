@@ -214,6 +214,7 @@ void TMemDataSet::DataReopen() { FData->Reopen(); }
 
 void TMemDataSet::InternalRefresh() {
   ReleaseAllRecBufs();
+  ClearBuffers();  // their record ends here
   DataReopen();
   CompleteRecords();
   PrepareConstraints();

@@ -129,6 +129,7 @@ class TDataSet : public TComponent {
   // --- Those who follow
   void DisableControls() { ++FDisableCount; }  // nobody is told of changes
   void EnableControls();                       // the last of several tells of a change; more do nothing
+  bool ControlsDisabled() const { return FDisableCount > 0; }
   virtual TDataSource* GetDataSource() { return nullptr; }  // the master
   bool IsLinkedTo(TDataSource* source);                     // this dataset is a master of the source's
   virtual void GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail);

@@ -179,6 +179,24 @@ TEST_F(TUniversalTest, RefreshOutlivesALostConnection) {
   }
 }
 
+// All datasets meet the new session, not only the one that found the old one lost.
+TEST_F(TUniversalTest, DetailsOutliveALostConnectionThatTheirMasterFinds) {
+  Connection.Options.LocalFailover = true;
+  Made<TUniQuery> master;
+  master.SetConnection(&Connection);
+  master.SetSQL(u"select deptno from dept order by deptno");
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  Query.SetSQL(u"select ename from emp where deptno = :deptno order by ename");
+  Query.SetMasterSource(&source);
+  master.Open();
+  Query.Open();
+  Server->DropSessions();
+  master.Refresh();
+  master.Next();
+  EXPECT_EQ(Query.Fields()[0]->AsString(), u"ADAMS");
+}
+
 TEST_F(TUniversalTest, AnOperationThatCostsTheConnectionIsRepeatedWithPauses) {
   Connection.Options.LocalFailover = true;
   StandInServer::Faults faults;

@@ -285,5 +285,31 @@ TEST_F(TUniversalTest, KeysKeepAllTheirDigits) {
     }
 }
 
+// The filter by the master's value needs parts that are not there yet, while the records are read anew.
+TEST_F(TSmartFetchTest, ADetailThatIsFilteredHereCanBeRefreshed) {
+  Made<TUniQuery> master;
+  master.SetConnection(&Connection);
+  master.SetSQL(u"select deptno from dept order by deptno");
+  master.Open();
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  Query.SmartFetch.SetEnabled(true);
+  Query.SetFetchRows(3);
+  Query.Options.SetLocalMasterDetail(true);
+  Query.SetSQL(u"select * from emp order by empno");
+  Query.SetMasterSource(&source);
+  Query.SetMasterFields(u"DEPTNO");
+  Query.SetDetailFields(u"DEPTNO");
+  Query.Open();
+  for (const int count : {3, 5, 6}) {
+    for (int i = 0; i < 3; ++i) Query.Refresh();
+    String names;
+    int found = 0;
+    for (Query.First(); !Query.Eof(); Query.Next(), ++found) names += Query.FieldByName(u"ENAME").AsString();
+    EXPECT_EQ(found, count) << ToUtf8(names);
+    master.Next();
+  }
+}
+
 }  // namespace
 }  // namespace tervak
