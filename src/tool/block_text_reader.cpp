@@ -31,13 +31,12 @@ size_t FindEndOfQuotes(AnsiView text, size_t& from, AnsiView quote, bool last) {
 
 }  // namespace
 
-TBlockTextReader::TBlockTextReader(const String& name, std::optional<TFileEncoding> encoding)
-    : FFile(name, TFileMode::Read), FEncoding(encoding ? *encoding : EncodingFromBom(name)) {
-  FUnit = FEncoding == TFileEncoding::Unicode || FEncoding == TFileEncoding::UnicodeBigEndian ? 2 : 1;
+TBlockTextReader::TBlockTextReader(const String& name)
+    : FFile(name, TFileMode::Read), FSeekable(IsRegularFile(name)) {
   Fill();
-  AnsiView head(FBuffer.data(), FEnd);
-  if (FUnit == 1 && head.starts_with("\xEF\xBB\xBF")) FStart = 3;
-  if (FUnit == 2 && (head.starts_with("\xFF\xFE") || head.starts_with("\xFE\xFF"))) FStart = 2;
+  FEncoding = EncodingFromBom(AnsiView(FBuffer).substr(0, FEnd));
+  FUnit = IsUtf16() ? 2 : 1;
+  FStart = IsUtf16() ? 2 : FEncoding == TFileEncoding::Utf8 ? 3 : 0;
 }
 
 // Moves the present line and the unread rest to the front and reads a block behind them.
@@ -94,7 +93,7 @@ bool TBlockTextReader::FindLineEnd(AnsiView& line) {
 bool TBlockTextReader::NextInQuotes(AnsiView& line, AnsiView quote) {
   const size_t length = line.size();
   size_t from = FStart - FLine;
-  bool ends = false;  // somewhere in the file
+  bool ends = !FSeekable;  // somewhere in the file; a pipe tells only when it is read
   for (;;) {
     const AnsiView text = AnsiView(FBuffer).substr(FLine, FEnd - FLine);
     const size_t end = FindEndOfQuotes(text, from, quote, FEndOfFile);
@@ -105,7 +104,7 @@ bool TBlockTextReader::NextInQuotes(AnsiView& line, AnsiView quote) {
       return FindLineEnd(line);
     }
     if (!FEndOfFile && !ends) ends = EndsBehind(AnsiString(text.substr(from)), quote);
-    if (!ends) {
+    if (!ends || FEndOfFile) {
       line = text.substr(0, length);
       return false;
     }
@@ -146,13 +145,6 @@ bool TBlockTextReader::Next() {
   for (size_t i = 0; i < Line.size(); ++i)
     Line[i] = static_cast<char16_t>(uint8_t(bytes[2 * i + low]) | uint8_t(bytes[2 * i + 1 - low]) << 8);
   return true;
-}
-
-std::vector<String> ReadFirstLines(const String& name, size_t count, std::optional<TFileEncoding> encoding) {
-  TBlockTextReader reader(name, encoding);
-  std::vector<String> lines;
-  while (lines.size() < count && reader.Next()) lines.push_back(TrimRight(reader.Line));
-  return lines;
 }
 
 }  // namespace tervak

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
 #include "runtime/streams.h"
 #include "tool/file_text.h"
@@ -12,17 +11,20 @@ namespace tervak {
 
 class TBlockTextReader {
  public:
-  // Without an encoding the byte-order mark decides, and the system's code page where there is none.
-  explicit TBlockTextReader(const String& name, std::optional<TFileEncoding> encoding = std::nullopt);
+  // Opens the file once, so that it may be a pipe. The byte-order mark tells the encoding.
+  explicit TBlockTextReader(const String& name);
+  bool IsUtf16() const {
+    return FEncoding == TFileEncoding::Unicode || FEncoding == TFileEncoding::UnicodeBigEndian;
+  }
 
   // The next line as it stands in the file, in bytes without its line end; valid until BeforeRead. False at
   // the end.
   bool NextBytes(AnsiView& line);
   // For a line that ends inside a quoted text: takes in the lines behind it, line ends and all, through the one
-  // in which the text ends. When the file never ends it, that is found without keeping what was read: False,
-  // and the line stays as it is. Not for UTF-16.
+  // in which the text ends. When the file never ends it: False, and the line stays as it is; only of a pipe is
+  // all that was read kept. Not for UTF-16.
   bool NextInQuotes(AnsiView& line, AnsiView quote);
-  bool Next();  // the same, decoded into Line
+  bool Next();  // the next line, decoded into Line
 
   String Line;
   int64_t LineNo = 0;  // lines handed out
@@ -35,6 +37,7 @@ class TBlockTextReader {
   bool EndsBehind(AnsiString text, AnsiView quote);
 
   TFileStream FFile;
+  bool FSeekable;
   TFileEncoding FEncoding;
   size_t FUnit;  // bytes a code unit
   AnsiString FBuffer;
@@ -42,8 +45,5 @@ class TBlockTextReader {
   size_t FStart = 0, FEnd = 0;  // what nobody has taken yet
   bool FEndOfFile = false;
 };
-
-// The first lines, blanks at their ends removed.
-std::vector<String> ReadFirstLines(const String& name, size_t count, std::optional<TFileEncoding> encoding);
 
 }  // namespace tervak

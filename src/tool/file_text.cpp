@@ -19,13 +19,6 @@ size_t ReadHead(const String& name, uint8_t (&head)[4]) {
   return file.Read(head, sizeof head);
 }
 
-TFileEncoding FromBom(const uint8_t* b, size_t size) {
-  if (size >= 3 && b[0] == 0xEF && b[1] == 0xBB && b[2] == 0xBF) return TFileEncoding::Utf8;
-  if (size >= 2 && b[0] == 0xFE && b[1] == 0xFF) return TFileEncoding::UnicodeBigEndian;
-  if (size >= 2 && b[0] == 0xFF && b[1] == 0xFE) return TFileEncoding::Unicode;
-  return TFileEncoding::Ansi;
-}
-
 TCountLineResult CountWide(const String& name, uint8_t first, uint8_t second) {
   TCountLineResult result;
   TFileStream file(name, TFileMode::Read);
@@ -83,22 +76,31 @@ std::vector<std::filesystem::directory_entry> Entries(const String& folder) {
 
 }  // namespace
 
-TFileEncoding EncodingFromBom(const String& name) {
-  uint8_t head[4];
-  size_t size = ReadHead(name, head);
-  return FromBom(head, size);
+TFileEncoding EncodingFromBom(AnsiView text) {
+  if (text.starts_with("\xEF\xBB\xBF")) return TFileEncoding::Utf8;
+  if (text.starts_with("\xFE\xFF")) return TFileEncoding::UnicodeBigEndian;
+  if (text.starts_with("\xFF\xFE")) return TFileEncoding::Unicode;
+  return TFileEncoding::Ansi;
+}
+
+bool IsRegularFile(const String& name) {
+  std::error_code none;
+  return std::filesystem::is_regular_file(ToUtf8(name), none);
 }
 
 TFileEncoding DetectFileEncoding(const String& name) {
   uint8_t b[4];
   size_t size = ReadHead(name, b);
-  if (TFileEncoding marked = FromBom(b, size); marked != TFileEncoding::Ansi) return marked;
+  if (TFileEncoding marked = EncodingFromBom({reinterpret_cast<const char*>(b), size});
+      marked != TFileEncoding::Ansi)
+    return marked;
   if (size == 4 && b[0] == 0 && b[2] == 0) return TFileEncoding::UnicodeBigEndian;
   if (size == 4 && b[1] == 0 && b[3] == 0) return TFileEncoding::Unicode;
   return TFileEncoding::Utf8;
 }
 
 TCountLineResult GetFileLineCount(const String& name) {
+  if (!IsRegularFile(name)) return {};
   switch (DetectFileEncoding(name)) {
     case TFileEncoding::Unicode:
       return CountWide(name, '\n', 0);

@@ -13,13 +13,15 @@ enum class TFileEncoding { Ansi, Utf8, Unicode, UnicodeBigEndian };
 // From the byte-order mark; without one by where zero bytes stand. Never Ansi.
 TFileEncoding DetectFileEncoding(const String& name);
 // From the byte-order mark; Ansi without one.
-TFileEncoding EncodingFromBom(const String& name);
+TFileEncoding EncodingFromBom(AnsiView text);
+
+bool IsRegularFile(const String& name);  // not a pipe or a device
 
 struct TCountLineResult {
   int64_t LineCount = 0;
   bool Estimated = false;  // extrapolated from the first 256 MiB
 };
-// Lines end with LF; a last line without one counts.
+// Lines end with LF; a last line without one counts. 0 for a pipe or a device, of which nothing is read.
 TCountLineResult GetFileLineCount(const String& name);
 
 // Files directly in `folder` whose names match: "*.ext" by suffix, ignoring case; "*" and "*.*" match all.

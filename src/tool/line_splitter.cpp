@@ -13,7 +13,7 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
   const char* const end = at + line.size();
   FFields.clear();
   FUnquoted.clear();
-  FOpen = false;
+  FOpen = FTorn = false;
   auto is = [&](const AnsiString& mark) {
     return at < end && !mark.empty() && *at == mark[0] &&
            (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
@@ -54,6 +54,8 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
       at += FDelimiter.size();
       skip();
       if (at == end) FFields.emplace_back();
+    } else if (FDelimiter != " ") {  // blanks have been skipped
+      FTorn |= at < end;
     }
   }
   return FFields;

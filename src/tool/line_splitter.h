@@ -7,9 +7,8 @@
 
 namespace tervak {
 
-// Cuts a line into fields. A field keeps its
-// inner and trailing blanks and loses its leading ones. The delimiter and the quote are whole characters of
-// one or more bytes.
+// Cuts a line into fields. A field keeps its inner and trailing blanks and loses its leading ones. The delimiter
+// and the quote are whole characters of one or more bytes.
 class TLineSplitter {
  public:
   TLineSplitter(AnsiView delimiter, AnsiView quote) : FDelimiter(delimiter), FQuote(quote) {}
@@ -17,13 +16,14 @@ class TLineSplitter {
   const std::vector<AnsiView>& Split(AnsiView line);
   const std::vector<AnsiView>& Fields() const { return FFields; }
   bool IsOpen() const { return FOpen; }  // the line ended inside the quotes of its last field
+  bool IsTorn() const { return FTorn; }  // no delimiter stands between closing quotes and further text
   const AnsiString& Quote() const { return FQuote; }
 
  private:
   AnsiString FDelimiter, FQuote;
   std::vector<AnsiView> FFields;
   AnsiString FUnquoted;  // the text of the quoted ones
-  bool FOpen = false;
+  bool FOpen = false, FTorn = false;
 };
 
 bool IsValidAnsi(AnsiView text);  // the bytes are characters of that code page

@@ -64,7 +64,7 @@ class TSqlLoader {
     return WideToAnsi(text.substr(0, pair ? 2 : 1));
   }
 
-  void ChooseColumns();
+  void ChooseColumns(TBlockTextReader& reader);
   void Prepare();
 
   bool LoadLines();
@@ -109,10 +109,11 @@ class TSqlLoader {
   bool FCommitting = false;
 };
 
-void TSqlLoader::ChooseColumns() {
+void TSqlLoader::ChooseColumns(TBlockTextReader& reader) {
   if (!FHeader) return FStatement.ChooseColumns(nullptr);
-  const std::vector<String> header = ReadFirstLines(FDataFile, 1, TFileEncoding::Ansi);
-  const AnsiString line = header.empty() ? AnsiString() : WideToAnsi(header[0]);
+  AnsiView line;
+  if (!reader.NextBytes(line)) line = {};
+  while (!line.empty() && static_cast<uint8_t>(line.back()) <= 32) line.remove_suffix(1);
   FStatement.ChooseColumns(&FSplitter.Split(line));
 }
 
@@ -173,14 +174,12 @@ bool TSqlLoader::Run() {
 // The rows of a table that is replaced go in the transaction of the first new ones, so that a load that
 // brings nothing in leaves them.
 bool TSqlLoader::LoadLines() {
-  if (const TFileEncoding marked = EncodingFromBom(FDataFile);
-      marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian)
+  TBlockTextReader reader(FDataFile);
+  if (reader.IsUtf16())
     throw Exception(u"The data file is UTF-16 text; load reads text in the system's code page.");
-  ChooseColumns();
-  TBlockTextReader reader(FDataFile, TFileEncoding::Ansi);
+  ChooseColumns(reader);
   reader.BeforeRead = [&] { SendBatch(); };
-  if (std::error_code none; std::filesystem::is_regular_file(ToUtf8(FBadFile), none))  // no device
-    DeleteFile(FBadFile);
+  if (IsRegularFile(FBadFile)) DeleteFile(FBadFile);
   const int skipped = FHeader ? 1 : 0;
   FProgress.emplace(GetFileLineCount(FDataFile).LineCount - skipped);
   FData.Connection.StartTransaction();
@@ -189,7 +188,6 @@ bool TSqlLoader::LoadLines() {
 
   AnsiView line;
   int64_t done = 0;
-  if (FHeader) reader.NextBytes(line);
   while (!TooManyErrors() && ReadRecord(reader, line)) {
     FLineNo = reader.LineNo - skipped;
     Add(line);
@@ -261,11 +259,13 @@ bool TSqlLoader::MakeFit(AnsiView line) {
 // Rejects a line that cannot go to the server.
 bool TSqlLoader::IsFaulty(AnsiView line) {
   const bool tooShort = FSplitter.Fields().size() < FColumns.size();
-  if (!FSplitter.IsOpen() && !tooShort && IsValidAnsi(line)) return false;
+  if (!FSplitter.IsOpen() && !FSplitter.IsTorn() && !tooShort && IsValidAnsi(line)) return false;
   SendBatch();  // errors are told in the order of the lines
   if (TooManyErrors()) return true;
   if (FSplitter.IsOpen()) {
     Reject(line, Format(u"The quotes that open in line %d are never closed.", FLineNo + FHeader));
+  } else if (FSplitter.IsTorn()) {
+    Reject(line, u"Text follows on closing quotes without a delimiter; quotes in a value are written twice.");
   } else if (tooShort) {
     Report(u"Field data is not enough:  " + Shown(line));
     ++FErrors;

@@ -74,13 +74,13 @@ class TLobImporter {
     file.LoadFromFile(path);
     const std::span<const uint8_t> bytes = file.Data();
     lob.SetDataType(FLobType);
-    if (const TFileEncoding marked = EncodingFromBom(path);
+    const AnsiView text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (const TFileEncoding marked = EncodingFromBom(text);
         marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian) {
       const Encoding& encoding =
           marked == TFileEncoding::Unicode ? Encoding::Unicode() : Encoding::BigEndianUnicode();
       return lob.SetAsWideString(encoding.GetString(bytes.subspan(2)));
     }
-    const AnsiView text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     if (!IsValidAnsi(text)) throw Exception(u"not valid text in the system's code page");
     lob.SetAsAnsiString(text);
   }

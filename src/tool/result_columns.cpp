@@ -40,7 +40,8 @@ TResultColumn::TResultColumn(TUniQuery& query, TField& field)
   const TOCIFieldDesc* const desc = ColumnOf(query, field);
   const int dbType = desc ? desc->DBType : 0;
   const TFieldType type = field.DataType();
-  FForm = dbType == odNumber        ? TForm::Number
+  const bool isNumber = dbType == odNumber || dbType == odFloat;
+  FForm = isNumber                  ? TForm::Number
           : dbType == odBinaryFloat ? TForm::Single
           : type == ftFloat         ? TForm::Double
           : field.IsBlob()          ? TForm::Lob

@@ -76,6 +76,7 @@ void TProgress::EndLine() {
 }
 
 void TProgress::Finish(int64_t done) {
+  if (FTotal <= 0) FTotal = done;  // nobody could tell it before
   FPercent = Percent(done, FTotal);
   if (TConsole::Get().IsTerminal()) Draw(done);
   FLineOpen = false;

@@ -1,10 +1,12 @@
 // The commands as a user types them, against the stand-in server.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "console_fixture.h"
 #include "server/server.h"
@@ -148,7 +150,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " (id number(38), n number, f binary_double, c char(5), v varchar2(60), nv nvarchar2(40), r raw(16), d "
       "date,"
       " ts timestamp, tz timestamp with time zone, iy interval year to month, ids interval day to second, cl "
-      "clob)";
+      "clob, fl float)";
   Server.Execute("create table a" + columns);
   Server.Execute("create table b" + columns);
   Server.Execute(
@@ -157,7 +159,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " to_date('2024-02-29 13:14:15','YYYY-MM-DD HH24:MI:SS'), timestamp '2024-02-29 13:14:15.123456',"
       " timestamp '2024-02-29 13:14:15.123456 +02:00', interval '1-2' year to month,"
       " interval '3 04:05:06.789' day to second, 'a, \"clob\"' || chr(13) || chr(10) || chr(10) || 'of "
-      "lines')");
+      "lines', 1234567890123456789.0123456789)");
   Server.Execute("insert into a (id, n, v, f) values (2, -0.00001, '(null', 1.7976931348623157e308d)");
   for (const AnsiString formats :
        {"", " dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"DD.MM.YYYY HH24:MI:SS.FF9 TZH:TZM\""}) {
@@ -171,6 +173,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
         Read("a"),
         HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
                   "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
+    EXPECT_THAT(Read("a"), HasSubstr("of lines\",\"1234567890123456789.0123456789\"\r\n"));
     EXPECT_EQ(Read("a"), Read("b"));
   }
   Run({"unload table=a datafile=" + File("c") + ";"});
@@ -294,12 +297,25 @@ TEST_F(SessionTest, UnicodeFilesAreNotLoadedAsBytes) {
   EXPECT_THAT(Written, HasSubstr("Load failed."));
 }
 
+TEST_F(SessionTest, PipesAreReadOnce) {
+  Server.Execute("create table t (n number, s varchar2(20))");
+  ASSERT_EQ(mkfifo(File("in").c_str(), 0600), 0);
+  AnsiString lines = "\xEF\xBB\xBFs,n\n\"a\nb\",1\n\"open,2\n";
+  for (int i = 0; i < 100; ++i) lines += AnsiString(50000, ' ') + "c,3\n";
+  std::thread writer([&] { Write("in", lines); });
+  Run({"load table=t delimiter=, quote=chr(34) header=y datafile=" + File("in") + ";"});
+  writer.join();
+  EXPECT_THAT(Written, HasSubstr("102 records\n1 of them rejected\nLoad succeeded."));
+  EXPECT_THAT(Select("count(*) || min(s) || sum(n) r from t"), HasSubstr("101a\nb301"));
+}
+
 TEST_F(SessionTest, QuotesThatNeverClose) {
   Server.Execute("create table t (n number, s varchar2(20))");
-  Write("in", "1,\"a\nb\"\n2,\"open\n3,c\n");
+  Write("in", "1,\"a\nb\"\n4,\"5\" pipe\n2,\"open\n3,c\n");
   Run({"load table=t delimiter=, quote=chr(34) datafile=" + File("in") + " badfile=" + File("bad") + ";"});
-  EXPECT_THAT(Written, HasSubstr("The quotes that open in line 3 are never closed."));
-  EXPECT_EQ(Read("bad"), "2,\"open\r\n");
+  EXPECT_THAT(Written, HasSubstr("The quotes that open in line 4 are never closed."));
+  EXPECT_THAT(Written, HasSubstr("Text follows on closing quotes"));
+  EXPECT_EQ(Read("bad"), "4,\"5\" pipe\r\n2,\"open\r\n");
   EXPECT_THAT(Select("listagg(n || replace(s, chr(10), '/'), ';') within group (order by n) l from t"),
               HasSubstr("1a/b;3c"));
 }

@@ -148,9 +148,12 @@ TEST_F(FileTest, ReadsLinesOverBlockBorders) {
   AnsiView line;
   while (reader.NextBytes(line)) lengths.push_back(line.size());
   EXPECT_THAT(lengths, ElementsAre(4, (4 << 20) - 9, 4, 0, 3));
-  EXPECT_THAT(ReadFirstLines(Write({"\xFF\xFE\x61\0\r\0\n\0b\0 \0", 12}), 5, std::nullopt),
-              ElementsAre(u"a", u"b"));
-  EXPECT_TRUE(ReadFirstLines(Write(""), 1, std::nullopt).empty());
+}
+
+TEST_F(FileTest, ReadsLinesOfUtf16) {
+  TBlockTextReader reader(Write({"\xFF\xFE\x61\0\r\0\n\0b\0", 10}));
+  for (const StringView line : {u"a", u"b"}) EXPECT_TRUE(reader.Next() && reader.Line == line);
+  EXPECT_FALSE(reader.Next());
 }
 
 TEST_F(FileTest, QuotedTextsGoOnOverLines) {
