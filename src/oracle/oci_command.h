@@ -144,6 +144,8 @@ class TOCICommand : public TCRCommand {
                                  void** buffer, uint32_t** length, uint8_t* piece, void** indicator,
                                  uint16_t** returnCode);
 
+  template <class F>
+  void ForEachLob(TOraParamDesc& param, F&& visit);
   bool PrepareLobParams();  // whether there are any that are written after the statement
   void FinishParams();      // reads outputs, and writes the LOBs that wait for their locators
   void RollbackSession();

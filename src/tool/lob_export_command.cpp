@@ -1,5 +1,4 @@
 // Values of one large-object column as files: a row each.
-#include "runtime/console.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
@@ -131,7 +130,6 @@ void TLobExportCmd::Execute(const String& text) {
     return;
   LogElapsed(*this, [&] {
     const int64_t files = TLobExporter(params).Export();
-    TConsole::Get().WriteLine();
     Log(Format(u"Export succeeded. %d records.", files));
   });
 }

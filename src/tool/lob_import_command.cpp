@@ -1,6 +1,5 @@
 // Files as values of one large-object column: a row each.
 #include "common/encoding.h"
-#include "runtime/console.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
@@ -17,7 +16,7 @@ constexpr StringView kParams[] = {u"schema", u"table",   u"lobfield",   u"namefi
 class TLobImporter {
  public:
   TLobImporter(TCommand& command, const TTaskParams& params, TDataOperator& data)
-      : FCommand(command), FRecursive(TryStrToBool(params.Value(u"recursive")).value_or(false)) {
+      : FCommand(command), FData(data), FRecursive(TryStrToBool(params.Value(u"recursive")).value_or(false)) {
     const String extension = params.Value(u"fileext");
     FMask = extension.empty() ? u"*.*" : u"*." + extension;
     const String table = data.TableName(params.Value(u"table"), params.Value(u"schema")).Sql();
@@ -36,10 +35,11 @@ class TLobImporter {
 
   void Run(const String& folder) {
     FTotal = GetFileCount(folder, FMask, FRecursive);
-    TDots dots(FTotal);
-    ImportFolder(folder, dots);
+    {
+      TDots dots(FTotal);
+      ImportFolder(folder, dots);
+    }
     FQuery.UnPrepare();
-    TConsole::Get().WriteLine();
     FCommand.Log(Format(u"Import completed. Total %d records. Error %d records.", FDone, FErrors));
   }
 
@@ -55,7 +55,10 @@ class TLobImporter {
         LoadValue(lob, path);
         FQuery.Execute();
       } catch (const Exception& e) {
+        dots.EndLine();
         FCommand.Log(path + u" can not import: " + e.Message());
+        if (!FData.Connected())
+          throw Exception(Format(u"Import failed. %d of %d files were imported.", FDone - FErrors, FTotal));
         ++FErrors;
       }
       dots.Step(++FDone);
@@ -86,6 +89,7 @@ class TLobImporter {
   }
 
   TCommand& FCommand;
+  TDataOperator& FData;
   Made<TUniQuery> FQuery;
   TFieldType FLobType;
   String FMask;

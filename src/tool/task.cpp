@@ -2,8 +2,6 @@
 
 #include <limits>
 
-#include "runtime/console.h"
-
 namespace tervak {
 
 namespace {
@@ -94,8 +92,13 @@ void TDots::Step(int64_t done) {
   const int percent = Percent(done, FTotal);
   if (percent <= FPercent) return;
   FPercent = percent;
+  FLineOpen = true;
   TConsole::Get().Write(u".");
   TConsole::Get().Flush();
+}
+
+void TDots::EndLine() {
+  if (std::exchange(FLineOpen, false)) TConsole::Get().WriteLine();
 }
 
 }  // namespace tervak

@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "runtime/console.h"
 #include "runtime/threads.h"
 #include "tool/command.h"
 
@@ -60,15 +61,20 @@ class TProgress {
   uint32_t FStart;
 };
 
-// A dot for every whole percent, everywhere.
+// A dot for every whole percent, everywhere, on a line of their own.
 class TDots {
  public:
   explicit TDots(int64_t total) : FTotal(total) {}
+  ~TDots() {
+    Quietly([] { TConsole::Get().WriteLine(); });
+  }
   void Step(int64_t done);
+  void EndLine();  // other text follows
 
  private:
   int64_t FTotal;
   int FPercent = 0;
+  bool FLineOpen = false;
 };
 
 // Runs the task and logs how long it took.

@@ -411,6 +411,19 @@ TEST_F(SessionTest, TextFilesAsClobs) {
   EXPECT_THAT(Run({load + File("none") + ";"}), HasSubstr("none not exist."));
 }
 
+TEST_F(SessionTest, ALostConnectionEndsAnImport) {
+  Server.Execute("create table docs (id varchar2(20), body blob)");
+  std::filesystem::create_directory(File("in"));
+  for (int i = 0; i < 100; ++i) Write("in/" + std::to_string(i), "x");
+  StandInServer::Faults faults;
+  faults.cutAfterBytes = 10000;
+  Server.SetFaults(faults);
+  Run({"connect scott/tiger@" + Server.Address() + ";",
+       "importlob table=docs lobfield=body namefield=id folder=" + File("in") + ";"});
+  EXPECT_THAT(Written, ::testing::ContainsRegex("\nImport failed. [0-9]+ of 100 files were imported."));
+  EXPECT_EQ(Written.find(" can not import"), Written.rfind(" can not import"));
+}
+
 TEST_F(SessionTest, LargeObjectsAsFiles) {
   Server.Execute("create table docs (id varchar2(20), body blob)");
   std::filesystem::create_directory(File("in"));
