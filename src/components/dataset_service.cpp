@@ -151,14 +151,13 @@ void TDADataSetService::InitFieldOrigin(TField& field, const TCRFieldDesc& desc)
 void TDADataSetService::SetFieldsReadOnlyByUpdatingTable() {
   TCRRecordSet* const recordSet = RecordSet();
   if (!recordSet || FDADataSet.ReadOnly() || !FDADataSet.Options.SetFieldsReadOnly()) return;
+  recordSet->MarkUpdatingTableFields();
   const TFieldDescArray writable = recordSet->GetDataFieldDescs();
   for (TField* field : FDADataSet.Fields()) {
     if (field->FieldKind != fkData) continue;
-    TFieldDesc* const desc = FDADataSet.GetFieldDesc(*field);
-    const TFieldDesc* root = desc;
+    const TFieldDesc* root = FDADataSet.GetFieldDesc(*field);
     while (root && root->ParentField()) root = root->ParentField();
     field->ReadOnly = std::find(writable.begin(), writable.end(), root) == writable.end();
-    if (desc) desc->ReadOnly = field->ReadOnly;
   }
 }
 

@@ -486,7 +486,9 @@ void TDAParam::Assign(const TPersistent& source) {
 void TDAParam::AssignTo(TPersistent& target) const {
   auto* const field = dynamic_cast<TField*>(&target);
   if (!field) return TCollectionItem::AssignTo(target);
-  if (field->IsBlob() && !field->IsText() && PresentBlob() && !IsNull())
+  const bool isBinary = field->DataType() == ftBytes || field->DataType() == ftVarBytes ||
+                        (field->IsBlob() && !field->IsText());
+  if (isBinary && PresentBlob() && !IsNull())
     field->SetValue(AsBytes());
   else
     field->SetValue(Value());

@@ -89,14 +89,12 @@ void TDATransaction::InitTransaction() {
 
 void TDATransaction::SetInternalTransaction(TCRTransaction* transaction) {
   if (FITransaction) {
-    FITransaction->OnError = nullptr;
     FITransaction->Component = nullptr;
   }
   FITransaction = transaction;
   if (!transaction) return;
   transaction->SetProp(prIsolationLevel, int{FIsolationLevel});
   transaction->SetProp(prTransactionReadOnly, FReadOnly);
-  transaction->OnError = [this](EDAError& error, bool& fail) { HandleError(error, fail); };
   transaction->Component = this;
 }
 
@@ -143,8 +141,15 @@ TSQLMonitorClass TDATransaction::GetSQLMonitorClass() const {
 
 void TDATransaction::Report(TMonitorEvent::Kind what, const String& name,
                             const std::function<void()>& operation) {
-  Monitored(
-      GetSQLMonitorClass(), what, *this, [&] { return name; }, nullptr, u"", operation);
+  try {
+    Monitored(
+        GetSQLMonitorClass(), what, *this, [&] { return name; }, nullptr, u"", operation);
+  } catch (EDAError& error) {
+    bool fail = true;
+    if (OnError) OnError(*this, error, fail);
+    if (!fail) Abort();
+    throw;
+  }
 }
 
 // --- Start and end
@@ -361,15 +366,6 @@ void TDATransaction::RestoreAfterLoss() {
   if (FSavedUseCount == 0) return;
   if (!Active()) FITransaction->StartTransaction();
   FImplicitUseCount = FSavedUseCount;
-}
-
-void TDATransaction::HandleError(EDAError& error, bool& fail) {
-  if (GetSQLMonitorClass().HasMonitor()) GetSQLMonitorClass().DBError(error);
-  if (OnError) OnError(*this, error, fail);
-  if (FInErrorHandler || !error.IsFatalError()) return;
-  FInErrorHandler = true;
-  Quietly([&] { CloseByDefaultAction(true); });
-  FInErrorHandler = false;
 }
 
 }  // namespace tervak

@@ -43,6 +43,7 @@ class TDATransaction : public TComponent {
 
   using TNotifyEvent = std::function<void(TDATransaction&)>;
   TNotifyEvent OnStart, OnCommit, OnRollback, OnCommitRetaining, OnRollbackRetaining;
+  // Of its operations. fail = false: the error is not raised, the operation ends silently (EAbort).
   std::function<void(TDATransaction&, EDAError&, bool& fail)> OnError;
 
   virtual void CheckActive() const;
@@ -83,7 +84,6 @@ class TDATransaction : public TComponent {
   void Retain(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
   void AtSavepoint(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(const String&),
                    const String& name);
-  void HandleError(EDAError& error, bool& fail);
 
   std::vector<TCustomDAConnection*> FConnections;
   std::vector<TImplicitUse> FConnectionUses;  // of those in disconnected mode
@@ -101,7 +101,6 @@ class TDATransaction : public TComponent {
   bool FExplicitlyStarted = false;
   bool FAllDisconnectedMode = false;
   bool FPrepared = false;
-  bool FInErrorHandler = false;
 };
 
 }  // namespace tervak

@@ -33,9 +33,11 @@ void TCRFieldDesc::ApplyUpdatingTable(bool setReadOnly, const TCRTableInfo* upda
   if (FieldDescKind != fdkData) return;
   const bool isForeign = !TableInfo || TableInfo != updatingTable;
   if (setReadOnly) {
+    if (FIsForeign) ReadOnly = false;
+    FIsForeign = isForeign && !ReadOnly;
     if (isForeign) ReadOnly = true;
   } else {
-    ReadOnly = false;
+    ReadOnly = FIsForeign = false;
     if (isForeign) Required = false;
   }
 }

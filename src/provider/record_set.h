@@ -65,6 +65,7 @@ class TCRFieldDesc : public TFieldDesc {
 
  private:
   String FNameForSQL[2];
+  bool FIsForeign = false;  // ReadOnly only because of its table
 };
 
 // What a record set tells and asks its dataset. Each may be empty.

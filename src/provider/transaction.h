@@ -49,7 +49,6 @@ class TCRTransaction : public TObject {
   void Unlock() { FLock.unlock(); }
 
   TComponent* Component = nullptr;
-  std::function<void(EDAError& error, bool& fail)> OnError;  // fail = false: the error is not raised
 
  protected:
   TCriticalSection FLock;

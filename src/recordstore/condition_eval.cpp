@@ -3,6 +3,7 @@
 
 #include "recordstore/condition.h"
 #include "recordstore/data.h"
+#include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {
@@ -17,6 +18,12 @@ bool IsBooleanField(const TExpressionNode* node) {
   return node->Type == ntField && node->Field->GetMapDataType() == dtBoolean;
 }
 
+bool IsBytesField(const TExpressionNode* node) {
+  if (node->Type != ntField) return false;
+  const TDataTypeCode type = node->Field->GetMapDataType();
+  return type == dtBytes || type == dtVarBytes || type == dtExtVarBytes;
+}
+
 void TextToDate(Variant& value) {
   if (!value.IsStr()) return;
   const auto date = TryStrToDateTime(value.ToString());
@@ -28,10 +35,14 @@ void ChangeCase(Variant& value, bool upper) {
   value = upper ? AnsiUpperCase(value.ToString()) : AnsiLowerCase(value.ToString());
 }
 
-// The form in which an operand is compared with another one.
+// The form in which an operand is compared with another one: bytes as the digits that their field shows.
 void Adapt(Variant& operand, const TExpressionNode* own, const TExpressionNode* other, bool caseInsensitive) {
   if (operand.IsClear()) return;
   if (IsDateField(other)) TextToDate(operand);
+  if (operand.Type() == varByteArray && IsBytesField(own))
+    operand = BinToHex(operand.ByteArray());
+  else if (IsBytesField(other))
+    ChangeCase(operand, true);
   if (caseInsensitive && operand.IsStr()) ChangeCase(operand, true);
   if (own->Left) ChangeCase(operand, own->Left->Type == ntUpper);
 }

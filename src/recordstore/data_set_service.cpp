@@ -164,8 +164,8 @@ String TDataSetService::GetFieldXMLValue(TField& field, const TFieldDesc& desc) 
     case dtExtended:
       return FloatToStr(field.AsFloat(), desc.Length ? std::min<int>(desc.Length, 15) : 15, settings);
     case dtFloat:
-      return desc.Scale ? FloatToFixed(field.AsFloat(), desc.Scale, settings)
-                        : FloatToStr(field.AsFloat(), 15, settings);
+      return desc.Scale && desc.Scale <= 15 ? FloatToFixed(field.AsFloat(), desc.Scale, settings)
+                                            : FloatToStr(field.AsFloat(), 15, settings);
     case dtCurrency:
     case dtBCD:
       return CurrToStr(field.AsCurrency(), settings);

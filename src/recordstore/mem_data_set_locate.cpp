@@ -3,6 +3,7 @@
 
 #include "common/memory.h"
 #include "recordstore/mem_data_set.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -131,7 +132,7 @@ TFieldValue TMemDataSet::ConvertLocateValues(const Variant& value, TDataTypeCode
     case dtBytes:
     case dtVarBytes:
     case dtExtVarBytes: {
-      const Bytes bytes = value.ToBytes();
+      const Bytes bytes = value.IsStr() ? FromHex(value.ToAnsi()) : value.ToBytes();
       return KeyOf(bytes.data(), bytes.size(), bytes.size(), dtBytes);
     }
     default:

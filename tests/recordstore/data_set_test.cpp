@@ -136,6 +136,18 @@ TEST(DataSet, BytesHaveHexadecimalTexts) {
   EXPECT_EQ(data.FieldByName(u"V").AsBytes(), (Bytes{0x0A, 0xFF, 0x10}));
   data.FieldByName(u"V").SetValue(Bytes{0x58});
   EXPECT_EQ(data.Text(u"V"), u"58");
+  data.Cancel();
+  for (const StringView name : {u"B", u"V"}) {  // searches and filters take them, too
+    const String text = data.Text(String(name)).substr(0, 4);
+    EXPECT_EQ(data.Locate(String(name), text), name == u"B");
+    for (const auto& [filter, count] :
+         {std::pair{u" > '00'", 1}, {u" < '00'", 0}, {u" like '%f%'", name == u"B"}}) {
+      data.SetFilter(String(name) + filter);
+      data.SetFiltered(true);
+      EXPECT_EQ(data.GetRecordCount(), count) << ToUtf8(data.Filter());
+    }
+    data.SetFiltered(false);
+  }
 }
 
 TEST(DataSet, InsertsEditsCancelsAndDeletes) {

@@ -111,6 +111,27 @@ TEST_F(TUniversalTest, BatchesAndTransactions) {
   EXPECT_EQ(Rows(u"select n, dbms_lob.getlength(b) from batch order by n"), u"0,1;1,2;2,3");
 }
 
+TEST_F(TUniversalTest, ATransactionTellsOfItsErrors) {
+  Connection.Connect();
+  Made<TUniTransaction> transaction;
+  transaction.SetDefaultConnection(&Connection);
+  bool raises = true;
+  std::vector<int> codes;
+  transaction.OnError = [&](TDATransaction&, EDAError& error, bool& fail) {
+    codes.push_back(error.ErrorCode);
+    fail = raises;
+  };
+  transaction.StartTransaction();
+  EXPECT_THROW(transaction.RollbackToSavepoint(u"nowhere"), EDAError);
+  raises = false;
+  EXPECT_THROW(transaction.RollbackToSavepoint(u"nowhere"), EAbort);
+  EXPECT_TRUE(transaction.Active());
+  Server->DropSessions();
+  EXPECT_THROW(transaction.Commit(), EAbort);
+  EXPECT_FALSE(transaction.Active());
+  EXPECT_EQ(codes, (std::vector{1086, 1086, 3113}));
+}
+
 TEST_F(TUniversalTest, OutputParametersAndCursors) {
   Statement.SetSQL(u"begin :r := :a * 2; open :c for select dname from dept where deptno = :a; end;");
   Statement.ParamByName(u"a").SetAsInteger(20);

@@ -355,6 +355,31 @@ TEST_F(TUpdateTest, LocksWhatIsEdited) {
   other.Rollback();
 }
 
+TEST_F(TUpdateTest, ChangesGoToTheTableThatIsChosen) {
+  OpenTable(u"id number(4) primary key, data raw(4), dept number(2)", {"1, null, 10"});
+  Query.SetSQL(u"select t.id, t.data, t.dept, d.deptno, d.dname from t, dept d where d.deptno = t.dept");
+  Query.SetUpdatingTable(u"t");
+  Query.Open();
+  EXPECT_TRUE(Query.FieldByName(u"DNAME").ReadOnly);
+  Query.SetUpdatingTable(u"dept");  // while it is open
+  EXPECT_TRUE(Query.FieldByName(u"DATA").ReadOnly);
+  Query.Edit();
+  Set(u"DNAME", u"BOOKS");
+  Query.Post();
+  Query.SetUpdatingTable(u"t");
+  EXPECT_TRUE(Query.FieldByName(u"DNAME").ReadOnly);
+  Statement.SetSQL(u"select :data from dual");
+  Statement.ParamByName(u"data").SetAsBlob({0xA0, 7});
+  Query.Edit();
+  Query.FieldByName(u"DATA").Assign(Statement.ParamByName(u"data"));
+  Query.Post();
+  Query.Close();
+  EXPECT_EQ(Stored(), u"1,A007,10");
+  Query.SetUpdatingTable({});
+  EXPECT_EQ(Rows(u"select dname from dept where deptno = 10"), u"BOOKS");
+  Server->Execute("update dept set dname = 'ACCOUNTING' where deptno = 10");
+}
+
 TEST_F(TUpdateTest, KeysFromASequence) {
   OpenTable(u"id number(4) primary key, name varchar2(10)", {"1, 'a'"});
   Server->Execute("create sequence keys start with 100");
