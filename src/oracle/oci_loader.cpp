@@ -1,6 +1,7 @@
 #include "oracle/oci_loader.h"
 
 #include "oracle/oci_sql_info.h"
+#include "provider/record_set.h"
 
 namespace tervak {
 
@@ -24,6 +25,9 @@ bool TOCILoader::GetProp(int propId, Variant& value) {
   value = FDirectPath;
   return true;
 }
+
+// REFs cannot be bound.
+bool TOCILoader::CanLoad(const TCRFieldDesc& field) const { return field.SubDataType() != dtReference; }
 
 // A column of times takes every kind of them, and has the fractions and zones that the others lack.
 void TOCILoader::ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) const {
@@ -77,6 +81,7 @@ void TOCILoader::PrepareInsert() {
     param.SetDataType(isNumber ? TDataTypeCode{dtNumber} : column.DataType);
     param.SetParamType(pdInput);
     param.SetNational(column.National);
+    param.ObjectType = column.ObjectType;
     if (HasSize(column.DataType)) param.SetSize(column.Size > 0 ? column.Size : 20);
     param.SetArraySize(kBatchRows);
   }

@@ -21,6 +21,7 @@ class TOCILoader : public TCRLoader {
 
  protected:
   void AfterConstruction() override;
+  bool CanLoad(const TCRFieldDesc& field) const override;
   void DoPrepare() override;
   void DoPutColumnData(int column, int row, const Variant& value) override;
 

@@ -88,7 +88,9 @@ Ref<TOCISvcCtx> TOraParamDesc::SvcCtx() const {
 }
 
 Ref<TSharedObject> TOraParamDesc::MakeObject() const {
-  return OraValueForm(FDataType).Make(FDataType, {.SvcCtx = SvcCtx(), .National = FNational});
+  return OraValueForm(FDataType).Make(
+      FDataType,
+      {.SvcCtx = SvcCtx(), .ObjectType = static_cast<TOraType*>(ObjectType.Get()), .National = FNational});
 }
 
 TSharedObject* TOraParamDesc::ItemObject(int index) {

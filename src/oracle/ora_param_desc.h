@@ -3,6 +3,7 @@
 #include "oracle/ora_data_types.h"
 #include "oracle/oracle_home.h"
 #include "provider/param_desc.h"
+#include "recordstore/object_type.h"
 
 namespace tervak {
 
@@ -42,8 +43,9 @@ class TOraParamDesc : public TParamDesc {
   uint32_t ActualTableLen = 0;  // elements of a PL/SQL table, in and out
   int BlobPiece = 0;            // pieces handed out by the callback of a dtBlob, dtMemo or dtWideMemo
 
-  bool IsTable = false;     // a PL/SQL index-by table
-  bool HasDefault = false;  // of the procedure's parameter
+  bool IsTable = false;         // a PL/SQL index-by table
+  bool HasDefault = false;      // of the procedure's parameter
+  Ref<TObjectType> ObjectType;  // of the objects that are made here; null: values bring their own
   bool IsOutput() const { return FParamType >= pdOutput; }
   bool IsInput() const { return FParamType <= pdInput || FParamType == pdInputOutput; }
 

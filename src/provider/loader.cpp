@@ -45,12 +45,15 @@ void TCRLoader::CreateColumns() {
   CheckTableName();
   Columns.clear();
   const Own<TCRRecordSet> table = DescribeTable(*FConnection, TableName, FTransaction);
-  for (const TFieldDesc* field : table->Fields())
-    if (!field->ReadOnly || !SkipReadOnlyFields)
-      FillColumn(Columns.emplace_back(), static_cast<const TCRFieldDesc&>(*field));
+  for (const TFieldDesc* desc : table->Fields()) {
+    const auto& field = static_cast<const TCRFieldDesc&>(*desc);
+    if (field.HasParent() || (field.ReadOnly && SkipReadOnlyFields) || !CanLoad(field)) continue;
+    Columns.push_back(ColumnOf(field));
+  }
 }
 
-void TCRLoader::FillColumn(TCRLoaderColumn& column, const TCRFieldDesc& field) const {
+TCRLoaderColumn TCRLoader::ColumnOf(const TCRFieldDesc& field) {
+  TCRLoaderColumn column;
   column.Name = field.Name();
   column.DataType = field.DataType();
   column.SubDataType = field.SubDataType();
@@ -61,6 +64,8 @@ void TCRLoader::FillColumn(TCRLoaderColumn& column, const TCRFieldDesc& field) c
   } else {
     column.Size = field.Length;
   }
+  column.ObjectType = Ref<TObjectType>(field.ObjectType());
+  return column;
 }
 
 int TCRLoader::FindColumn(StringView name) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "provider/connection.h"
+#include "recordstore/object_type.h"
 
 namespace tervak {
 
@@ -12,6 +13,7 @@ struct TCRLoaderColumn {
   int Size = 0;  // characters or bytes
   int Precision = 0, Scale = 0;
   bool National = false;
+  Ref<TObjectType> ObjectType = {};  // of a column of objects
 };
 
 // Loads many rows into one table. Its user gives it a connection, the table's name and its columns, then
@@ -48,7 +50,7 @@ class TCRLoader : public TObject {
   bool SkipReadOnlyFields = true;  // CreateColumns leaves out what cannot be written
 
  protected:
-  virtual void FillColumn(TCRLoaderColumn& column, const TCRFieldDesc& field) const;
+  virtual bool CanLoad(const TCRFieldDesc&) const { return true; }
   virtual void DoPrepare() = 0;
   virtual void DoPutColumnData(int column, int row, const Variant& value) = 0;
 
@@ -59,6 +61,7 @@ class TCRLoader : public TObject {
   bool FAutoCommit = true, FQuoteNames = false, FResetValues = true;
 
  private:
+  static TCRLoaderColumn ColumnOf(const TCRFieldDesc& field);
   void CheckTableName();
   bool FPrepared = false;
 };

@@ -36,6 +36,7 @@ TFieldType TOraFieldTypeMap::GetFieldType(TDataTypeCode type) const {
 
 TDataTypeCode TOraFieldTypeMap::GetDataType(TFieldType type, TDataTypeCode subType) const {
   if ((type == ftString || type == ftWideString) && subType == dtXML) return dtXML;
+  if (type == ftVariant && subType == dtAnyData) return dtAnyData;
   switch (type) {
     case ftOraBlob:
       return dtOraBlob;

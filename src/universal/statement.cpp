@@ -197,10 +197,12 @@ void TUniSQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
   TCustomDASQL::AssignDescToParam(param, desc);
   auto& uniParam = static_cast<TUniParam&>(param);
   if (uniParam.IsProviderObject() && desc.GetObject()) param.SetParamObject(desc.GetObject());
-  // Types of the database whose values are text here.
+  // Types of the database whose values are texts or variants here.
   const TDataTypeCode type = desc.GetDataType();
-  if (param.DataType() == ftUnknown && type && GetFieldTypeMap().GetDataType(ftWideString, type) == type) {
-    param.SetDataType(ftWideString);
+  const TFieldType shown = param.DataType() == ftUnknown ? ftWideString : param.DataType();
+  const TFieldTypeMap& types = GetFieldTypeMap();
+  if (type && types.GetDataType(shown) != type && types.GetDataType(shown, type) == type) {
+    param.SetDataType(shown);
     param.SubDataType = type;
   }
 }

@@ -92,8 +92,8 @@ TEST_F(TUniversalTest, FilesAndAnyDataAreRead) {
 TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
   for (const char* sql :
        {"create type part_t as object (id number(9), note clob)", "create type parts_t as table of part_t",
-        "create procedure fit(p in out part_t, l parts_t, x in out xmltype, n out nvarchar2) is begin n := "
-        "'Ω'; "
+        "create procedure fit(p in out part_t, l parts_t, x in out xmltype, n out nvarchar2, a in out "
+        "sys.anydata) is begin n := 'Ω'; "
         "end;"})
     Server->Execute(sql);
   Statement.InternalCreateProcCall(u"fit", true);
@@ -103,11 +103,13 @@ TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
   part().WriteInteger(u"ID", 5);
   part().ReadObject<TOraLob>(u"NOTE").SetAsWideString(u"a note");
   Statement.ParamByName(u"x").SetAsString(u"<a/>");
+  Statement.ParamByName(u"a").SetValue(2.5);
   for (int i = 0; i < 2; ++i) {
     Statement.Execute();
     EXPECT_EQ(part().ReadObject<TOraLob>(u"NOTE").GetAsWideString(), u"a note");
     EXPECT_EQ(Statement.ParamByName(u"x").AsString(), u"<a/>");
     EXPECT_EQ(Statement.ParamByName(u"n").AsString(), u"Ω");
+    EXPECT_EQ(Statement.ParamByName(u"a").AsString(), u"2.5");
     EXPECT_EQ(Statement.Command()->Params[2].GetDataType(), dtXML);
   }
 }

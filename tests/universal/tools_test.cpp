@@ -230,8 +230,9 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
   }
 }
 
-TEST_F(UniversalTools, ALoaderKeepsTheFractionsOfTimes) {
-  Run(u"create table moments (at timestamp(3))");
+TEST_F(UniversalTools, ALoaderTakesColumnsOfEveryType) {
+  Run(u"create type sight_t as object (at number)");
+  Run(u"create table moments (at timestamp(3), seen sight_t, first ref sight_t)");
   Made<TUniLoader> loader;
   loader.SetConnection(&Connection);
   loader.SpecificOptions.SetValue(u"DirectPath", u"False");
@@ -242,7 +243,7 @@ TEST_F(UniversalTools, ALoaderKeepsTheFractionsOfTimes) {
     l.PutColumnData(0, 1, Variant::Date(EncodeDate(2024, 2, 29) + EncodeTime(13, 45, 59, 125)));
   };
   loader.Load();
-  EXPECT_EQ(Rows(u"select to_char(at, 'HH24:MI:SS.FF3') from moments"), u"13:45:59.125");
+  EXPECT_EQ(Rows(u"select to_char(at, 'HH24:MI:SS.FF3'), seen from moments"), u"13:45:59.125,");
 }
 
 TEST_F(UniversalTools, ALoaderAsksForRows) {
