@@ -31,7 +31,14 @@ class UTF8Encoding : public Encoding {
     AppendFromUtf8(into, {Chars(bytes), bytes.size()});
   }
   size_t IncompleteTail(std::span<const uint8_t> bytes) const override {
-    return GetUtf8IncompleteTail(bytes);
+    for (size_t n = 1; n <= std::min<size_t>(bytes.size(), 4); ++n) {
+      const uint8_t byte = bytes[bytes.size() - n];
+      if (byte < 0x80) return 0;
+      if (byte < 0xC0) continue;
+      const size_t length = byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
+      return n < length ? n : 0;
+    }
+    return 0;
   }
   size_t GetMaxByteCount(size_t charCount) const override { return 3 * charCount; }
 };
@@ -266,17 +273,6 @@ String Encoding::GetString(std::span<const uint8_t> bytes) const {
 Bytes Encoding::Convert(const Encoding& source, const Encoding& dest, std::span<const uint8_t> bytes) {
   return source.CodePage() == dest.CodePage() ? Bytes(bytes.begin(), bytes.end())
                                               : dest.GetBytes(source.GetString(bytes));
-}
-
-size_t GetUtf8IncompleteTail(std::span<const uint8_t> bytes) {
-  for (size_t n = 1; n <= std::min<size_t>(bytes.size(), 4); ++n) {
-    const uint8_t byte = bytes[bytes.size() - n];
-    if (byte < 0x80) return 0;
-    if (byte < 0xC0) continue;
-    const size_t length = byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
-    return n < length ? n : 0;
-  }
-  return 0;
 }
 
 }  // namespace tervak

@@ -42,6 +42,4 @@ class Encoding {
   static Bytes Convert(const Encoding& source, const Encoding& dest, std::span<const uint8_t> bytes);
 };
 
-size_t GetUtf8IncompleteTail(std::span<const uint8_t> bytes);
-
 }  // namespace tervak

@@ -2,7 +2,6 @@
 
 #include "oracle/ora_error.h"
 #include "oranet/oci_text.h"
-#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -81,18 +80,20 @@ void TOraTimeStamp::TakeHandle(TNetHandle& source) { Value() = dynamic_cast<TNet
 
 int TOraTimeStamp::Compare(const TOraTimeStamp& other) const { return Value().Compare(other.Value()); }
 
-String TOraTimeStamp::FormatInUse() const {
+String TOraTimeStamp::FormatInUse(bool signedYear) const {
   if (!Format.empty()) return Format;
-  return HasZone() ? GetOraTimeStampTZFormat(Precision) : GetOraTimeStampFormat(Precision);
+  const String format = HasZone() ? GetOraTimeStampTZFormat(Precision) : GetOraTimeStampFormat(Precision);
+  return signedYear ? StringReplace(format, u"YYYY", u"SYYYY", false) : format;
 }
 
 String TOraTimeStamp::GetAsString() const {
-  return Value().IsNull() ? String() : Value().ToString(FormatInUse(), Precision);
+  if (Value().IsNull()) return {};
+  return Value().ToString(FormatInUse(Value().Fields().Year < 0), Precision);
 }
 
 void TOraTimeStamp::SetAsString(StringView text) {
   if (text.empty()) return SetNull();
-  Value().Parse(text, FormatInUse());
+  Value().Parse(text, FormatInUse(true));
 }
 
 TDateTime TOraTimeStamp::GetAsDateTime() const {
@@ -132,20 +133,14 @@ void TOraTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& v) {
 }
 
 TSQLTimeStampOffset TOraTimeStamp::GetAsSQLTimeStampOffset() const {
-  if (Value().IsNull()) return {};
-  const TSQLTimeStamp v = GetAsSQLTimeStamp();
   int hour = 0, minute = 0;
   if (HasZone()) Value().GetTimeZoneOffset(hour, minute);
-  TSQLTimeStampOffset result{v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions};
-  SetUtcOffset(result, hour * 60 + minute);
-  return result;
+  return WithOffset(GetAsSQLTimeStamp(), hour * 60 + minute);
 }
 
 void TOraTimeStamp::SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& v) {
-  if (TSQLTimeStamp{v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions} == TSQLTimeStamp())
-    return SetNull();
-  Value().Construct(v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions * 1000000,
-                    UtcOffsetMinutes(v));
+  if (v.Local() == TSQLTimeStamp()) return SetNull();
+  Value().Construct(v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions * 1000000, v.Offset());
 }
 
 // --- TOraInterval

@@ -69,7 +69,7 @@ class TOraTimeStamp : public TOraDescriptorValue {
 
  private:
   bool HasZone() const { return Value().DescriptorType() == dtypeTimestampTZ; }
-  String FormatInUse() const;
+  String FormatInUse(bool signedYear) const;
 
   void WriteDescriptor() override;
   void ReadDescriptor() override;

@@ -1,7 +1,7 @@
 #include "oracle/record_text.h"
 
 #include "common/memory.h"
-#include "runtime/datetime.h"
+#include "oratypes/datetime_bytes.h"
 #include "runtime/format_settings.h"
 
 namespace tervak {
@@ -45,7 +45,7 @@ static bool AppendDate(const uint8_t* date, AnsiString& into) {
   const int hour = date[4] - 1, minute = date[5] - 1, second = date[6] - 1;
   const auto within = [](int value, int low, int high) { return value >= low && value <= high; };
   if (!within(century, 0, 99) || !within(year, 0, 99) || century + year == 0 ||
-      !within(day, 1, DaysInMonth(century * 100 + year, month)) || !within(hour, 0, 23) ||
+      !within(day, 1, DaysInServerMonth(century * 100 + year, month)) || !within(hour, 0, 23) ||
       !within(minute, 0, 59) || !within(second, 0, 59))
     return false;
   char text[19];

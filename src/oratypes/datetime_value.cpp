@@ -5,7 +5,7 @@
 
 #include "oratypes/datetime_format.h"
 #include "oratypes/zones.h"
-#include "runtime/datetime.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 namespace {
@@ -152,7 +152,7 @@ void TOCIDateTime::SetTimeZoneOffset(int hour, int minute) {
 String TOCIDateTime::GetTimeZoneName() const {
   int hour, minute;
   GetTimeZoneOffset(hour, minute);
-  return Format(u"%s%.2d:%.2d", hour < 0 || minute < 0 ? u"-" : u"+", std::abs(hour), std::abs(minute));
+  return UtcOffsetToStr(hour * 60 + minute);
 }
 
 void TOCIDateTime::Parse(StringView text, StringView format) { CompiledFormat(format).Parse(text, *this); }

@@ -500,9 +500,9 @@ TDateTime SQLTimeStampToDateTime(const TSQLTimeStamp& value) {
 
 namespace {
 
-String FormatStamp(StringView format, const TSQLTimeStamp& value, bool withFractions,
-                   const TFormatSettings& settings) {
-  if (value == TSQLTimeStamp()) return FormatDateTime(format, 0, settings);
+void AppendStamp(String& into, StringView format, const TSQLTimeStamp& value, bool withFractions,
+                 const TFormatSettings& settings) {
+  if (value == TSQLTimeStamp()) return AppendDateTime(into, format, 0, settings);
   EncodeTime(value.Hour, value.Minute, value.Second, 0);  // raises for what is no time
   const Fields fields = {value.Year,
                          value.Month,
@@ -513,39 +513,35 @@ String FormatStamp(StringView format, const TSQLTimeStamp& value, bool withFract
                          static_cast<int>(std::min<uint32_t>(value.Fractions, INT32_MAX)),
                          true,
                          withFractions};
-  String text;
-  AppendFormatted(text, format.empty() ? u"c" : format, EncodeDate(value.Year, value.Month, value.Day),
+  AppendFormatted(into, format.empty() ? u"c" : format, EncodeDate(value.Year, value.Month, value.Day),
                   fields, settings);
-  return text;
 }
 
 }  // namespace
 
 String SQLTimeStampToStr(StringView format, const TSQLTimeStamp& value, const TFormatSettings& settings) {
-  return FormatStamp(format, value, false, settings);
+  String text;
+  AppendStamp(text, format, value, false, settings);
+  return text;
 }
 
-String SQLTimeStampToText(const TSQLTimeStamp& value) {
-  return FormatStamp({}, value, FormatSettings.LongTimeFormat.find_first_of(u"zZ") == String::npos,
-                     FormatSettings);
+void AppendSQLTimeStamp(String& into, const TSQLTimeStamp& value) {
+  AppendStamp(into, {}, value, FormatSettings.LongTimeFormat.find_first_of(u"zZ") == String::npos,
+              FormatSettings);
 }
 
 TSQLTimeStamp StrToSQLTimeStamp(StringView text, const TFormatSettings& settings) {
   return DateTimeToSQLTimeStamp(StrToDateTime(text, settings));
 }
 
+TSQLTimeStampOffset WithOffset(const TSQLTimeStamp& v, int minutes) {
+  TSQLTimeStampOffset result{v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions};
+  result.SetOffset(minutes);
+  return result;
+}
+
 TSQLTimeStampOffset DateTimeToSQLTimeStampOffset(TDateTime value) {
-  const TSQLTimeStamp s = DateTimeToSQLTimeStamp(value);
-  const int offset = LocalUtcOffset();
-  return {s.Year,
-          s.Month,
-          s.Day,
-          s.Hour,
-          s.Minute,
-          s.Second,
-          s.Fractions,
-          static_cast<int16_t>(offset / 60),
-          static_cast<int16_t>(std::abs(offset % 60))};
+  return WithOffset(DateTimeToSQLTimeStamp(value), LocalUtcOffset());
 }
 
 }  // namespace tervak

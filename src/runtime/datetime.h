@@ -3,6 +3,7 @@
 // negative; there is no year 0, but its days are counted.
 #pragma once
 
+#include <cstdlib>
 #include <optional>
 
 #include "runtime/format_settings.h"
@@ -25,11 +26,22 @@ struct TSQLTimeStamp {  // 16 bytes; Fractions are milliseconds
   uint32_t Fractions = 0;
   bool operator==(const TSQLTimeStamp&) const = default;
 };
-struct TSQLTimeStampOffset {  // 20 bytes; the minute is never negative, the sign sits in the hour
+struct TSQLTimeStampOffset {  // 20 bytes
   int16_t Year = 0;
   uint16_t Month = 0, Day = 0, Hour = 0, Minute = 0, Second = 0;
   uint32_t Fractions = 0;
   int16_t TimeZoneHour = 0, TimeZoneMinute = 0;
+
+  TSQLTimeStamp Local() const { return {Year, Month, Day, Hour, Minute, Second, Fractions}; }
+  // Minutes east of UTC. The minute's sign counts where the hour is 0; beside an hour it may have that one's.
+  int Offset() const {
+    const int minutes = 60 * std::abs(TimeZoneHour) + std::abs(TimeZoneMinute);
+    return (TimeZoneHour ? TimeZoneHour : TimeZoneMinute) < 0 ? -minutes : minutes;
+  }
+  void SetOffset(int minutes) {
+    TimeZoneHour = static_cast<int16_t>(minutes / 60);
+    TimeZoneMinute = static_cast<int16_t>(TimeZoneHour ? std::abs(minutes % 60) : minutes);
+  }
   bool operator==(const TSQLTimeStampOffset&) const = default;
 };
 static_assert(sizeof(TSQLTimeStamp) == 16 && sizeof(TSQLTimeStampOffset) == 20);
@@ -77,8 +89,10 @@ TSQLTimeStamp DateTimeToSQLTimeStamp(TDateTime value);
 TDateTime SQLTimeStampToDateTime(const TSQLTimeStamp& value);  // all zero gives 0; raises on bad fields
 String SQLTimeStampToStr(StringView format, const TSQLTimeStamp& value,
                          const TFormatSettings& settings = FormatSettings);
-String SQLTimeStampToText(const TSQLTimeStamp& value);  // date, time, and fractions when there are any
+void AppendSQLTimeStamp(String& into,
+                        const TSQLTimeStamp& value);  // date, time, and fractions when there are any
 TSQLTimeStamp StrToSQLTimeStamp(StringView text, const TFormatSettings& settings = FormatSettings);
+TSQLTimeStampOffset WithOffset(const TSQLTimeStamp& local, int minutes);
 TSQLTimeStampOffset DateTimeToSQLTimeStampOffset(TDateTime value);  // takes the local offset
 
 }  // namespace tervak

@@ -7,6 +7,7 @@
 
 #include "runtime/dataset.h"
 #include "runtime/hex.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -274,6 +275,14 @@ void TBooleanField::SetVarValue(const Variant& value) {
   SetData(&truth, sizeof(truth));
 }
 
+bool TSQLTimeStampField::ReadText(String& into) {
+  into.clear();
+  TSQLTimeStamp value;
+  if (!GetData(&value)) return false;
+  AppendSQLTimeStamp(into, value);
+  return true;
+}
+
 Variant TSQLTimeStampField::Value() {
   TSQLTimeStamp value;
   return GetData(&value) ? Variant(value) : Variant::Null();
@@ -282,6 +291,14 @@ Variant TSQLTimeStampField::Value() {
 void TSQLTimeStampField::SetVarValue(const Variant& value) {
   const TSQLTimeStamp stamp = value.ToSQLTimeStamp();
   SetData(&stamp, sizeof(stamp));
+}
+
+bool TSQLTimeStampOffsetField::ReadText(String& into) {
+  into.clear();
+  TSQLTimeStampOffset value;
+  if (!GetData(&value)) return false;
+  AppendSQLTimeStampOffset(into, value);
+  return true;
 }
 
 Variant TSQLTimeStampOffsetField::Value() {

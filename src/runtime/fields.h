@@ -350,6 +350,7 @@ class TTimeField : public TDateTimeField {
 class TSQLTimeStampField : public TField {
  public:
   TSQLTimeStampField() : TField(ftTimeStamp) {}
+  bool ReadText(String& into) override;
   Variant Value() override;
 
  protected:
@@ -359,6 +360,7 @@ class TSQLTimeStampField : public TField {
 class TSQLTimeStampOffsetField : public TField {
  public:
   explicit TSQLTimeStampOffsetField(TFieldType type = ftTimeStampTZ) : TField(type) {}
+  bool ReadText(String& into) override;
   Variant Value() override;
 
  protected:

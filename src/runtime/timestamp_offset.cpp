@@ -12,16 +12,6 @@ bool IsDigit(char16_t c) { return c >= '0' && c <= '9'; }
 
 }  // namespace
 
-int UtcOffsetMinutes(const TSQLTimeStampOffset& value) {
-  const int minutes = 60 * std::abs(value.TimeZoneHour) + std::abs(value.TimeZoneMinute);
-  const int sign = value.TimeZoneHour ? value.TimeZoneHour : value.TimeZoneMinute;
-  return sign < 0 ? -minutes : minutes;
-}
-
-String UtcOffsetToStr(int minutes) {
-  return Format(u"%s%.2d:%.2d", minutes < 0 ? u"-" : u"+", std::abs(minutes) / 60, std::abs(minutes) % 60);
-}
-
 int CompareSQLTimeStamp(const TSQLTimeStamp& a, const TSQLTimeStamp& b) {
   const auto key = [](const TSQLTimeStamp& t) {
     return std::tie(t.Year, t.Month, t.Day, t.Hour, t.Minute, t.Second, t.Fractions);
@@ -34,9 +24,8 @@ int CompareSQLTimeStampOffset(const TSQLTimeStampOffset& a, const TSQLTimeStampO
 }
 
 TSQLTimeStamp SQLTimeStampOffsetToUTC(const TSQLTimeStampOffset& value) {
-  TSQLTimeStamp result{value.Year,   value.Month,  value.Day,      value.Hour,
-                       value.Minute, value.Second, value.Fractions};
-  const int offset = UtcOffsetMinutes(value);
+  TSQLTimeStamp result = value.Local();
+  const int offset = value.Offset();
   if (offset == 0) return result;
   int minutes = 60 * value.Hour + value.Minute - offset;
   if (minutes < 0 || minutes >= 1440) {
@@ -74,12 +63,6 @@ std::optional<int> TakeUtcOffset(StringView& text) {
   return west ? -total : total;
 }
 
-void SetUtcOffset(TSQLTimeStampOffset& value, int minutes) {
-  value.TimeZoneHour = static_cast<int16_t>(minutes / 60);
-  const int rest = minutes % 60;
-  value.TimeZoneMinute = static_cast<int16_t>(value.TimeZoneHour ? std::abs(rest) : rest);
-}
-
 bool TryStrToSQLTimeStampOffset(StringView text, TSQLTimeStampOffset& into, int fractionDigits) {
   if (text.empty()) return false;
   const int offset = TakeUtcOffset(text).value_or(0);
@@ -88,7 +71,7 @@ bool TryStrToSQLTimeStampOffset(StringView text, TSQLTimeStampOffset& into, int 
   if (!parsed) return false;
   TSQLTimeStampOffset value = DateTimeToSQLTimeStampOffset(*parsed);
   if (value.Fractions == 0) value.Fractions = ParseTimeFractions(text, FormatSettings, fractionDigits);
-  SetUtcOffset(value, offset);
+  value.SetOffset(offset);
   if (!IsValidSQLTimeStampOffset(value)) return false;
   into = value;
   return true;
@@ -99,6 +82,19 @@ TSQLTimeStampOffset StrToSQLTimeStampOffset(StringView text, int fractionDigits)
   if (!TryStrToSQLTimeStampOffset(text, result, fractionDigits))
     throw EConvertError(u"Could not parse SQL TimeStamp Offset string");
   return result;
+}
+
+String UtcOffsetToStr(int minutes) {
+  const int hour = std::abs(minutes) / 60, minute = std::abs(minutes) % 60;
+  String text = minutes < 0 ? u"-" : u"+";
+  for (const int digit : {hour / 10, hour % 10, -1, minute / 10, minute % 10})
+    text += digit < 0 ? u':' : static_cast<char16_t>(u'0' + digit);
+  return text;
+}
+
+void AppendSQLTimeStampOffset(String& into, const TSQLTimeStampOffset& value) {
+  AppendSQLTimeStamp(into, value.Local());
+  into.append(1, u' ').append(UtcOffsetToStr(value.Offset()));
 }
 
 uint32_t ParseTimeFractions(StringView text, const TFormatSettings& settings, int fractionDigits) {

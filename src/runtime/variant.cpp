@@ -60,10 +60,6 @@ Wide RoundToWide(double value, TVarType from, TVarType to) {
   return static_cast<Wide>(rounded);
 }
 
-TSQLTimeStamp LocalPart(const TSQLTimeStampOffset& v) {
-  return {v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions};
-}
-
 template <class T>
 int Order(const T& a, const T& b) {
   return a < b ? -1 : b < a ? 1 : 0;
@@ -253,10 +249,13 @@ String Variant::ToString() const {
     case varFMTBcd:
       return BcdToStr(std::get<TBcd>(FValue));
     case varSQLTimeStamp:
-      return SQLTimeStampToText(std::get<TSQLTimeStamp>(FValue));
     case varSQLTimeStampOffset: {
-      const auto& v = std::get<TSQLTimeStampOffset>(FValue);
-      return SQLTimeStampToText(LocalPart(v)) + u" " + UtcOffsetToStr(UtcOffsetMinutes(v));
+      String text;
+      if (FType == varSQLTimeStamp)
+        AppendSQLTimeStamp(text, std::get<TSQLTimeStamp>(FValue));
+      else
+        AppendSQLTimeStampOffset(text, std::get<TSQLTimeStampOffset>(FValue));
+      return text;
     }
     default:
       if (IsOrdinal()) return IntToStr(std::get<int64_t>(FValue));
@@ -294,7 +293,7 @@ TBcd Variant::ToBcd() const {
 
 TSQLTimeStamp Variant::ToSQLTimeStamp() const {
   if (FType == varSQLTimeStamp) return std::get<TSQLTimeStamp>(FValue);
-  if (FType == varSQLTimeStampOffset) return LocalPart(std::get<TSQLTimeStampOffset>(FValue));
+  if (FType == varSQLTimeStampOffset) return std::get<TSQLTimeStampOffset>(FValue).Local();
   return DateTimeToSQLTimeStamp(ToDate());
 }
 

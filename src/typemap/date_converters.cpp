@@ -19,16 +19,12 @@ TDateRead ReadSQLTimeStamp(const TSQLTimeStamp& value) {
   return {{time + static_cast<int>(value.Fractions), DateDelta + static_cast<int>(date.value_or(0))}};
 }
 
-TSQLTimeStamp LocalPart(const TSQLTimeStampOffset& value) {
-  return {value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second, value.Fractions};
-}
-
 // The local time of the instant.
 TDateRead ReadSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
-  TDateRead date = ReadSQLTimeStamp(LocalPart(value));
+  TDateRead date = ReadSQLTimeStamp(value.Local());
   if (date.Status != csSuccess) return date;
   if (std::abs(value.TimeZoneMinute) > 59) return {{0, DateDelta}, csInvalidSQLTimeStampValue};
-  const int shift = LocalUtcOffset() - UtcOffsetMinutes(value);
+  const int shift = LocalUtcOffset() - value.Offset();
   const auto local = TryMSecsToTimeStamp(TimeStampToMSecs(date.Stamp) + shift * 60000.0);
   return local ? TDateRead{*local} : TDateRead{{0, DateDelta}, csInvalidSQLTimeStampValue};
 }
@@ -74,8 +70,8 @@ TConvertStatus DateToText(TConvertInfo& info, TDataTypeCode dest) {
   String zone;
   if constexpr (S == dtSQLTimeStampOffset) {
     const auto value = Marshal::Read<TSQLTimeStampOffset>(info.Source);
-    date = ReadSQLTimeStamp(LocalPart(value));
-    zone = u" " + UtcOffsetToStr(UtcOffsetMinutes(value));
+    date = ReadSQLTimeStamp(value.Local());
+    zone = u" " + UtcOffsetToStr(value.Offset());
   } else {
     date = ReadDate<S>(info.Source);
   }

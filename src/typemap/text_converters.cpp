@@ -70,7 +70,7 @@ TConvertStatus TextToDate(TConvertInfo& info, StringView text) {
   const TConvertStatus status = PutDate<D>(info, date);
   if (offset && status == csSuccess) {
     auto stamp = Marshal::Read<TSQLTimeStampOffset>(info.Dest);
-    SetUtcOffset(stamp, *offset);
+    stamp.SetOffset(*offset);
     Marshal::Write<TSQLTimeStampOffset>(info.Dest, 0, stamp);
   }
   return status;

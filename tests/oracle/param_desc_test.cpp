@@ -154,14 +154,14 @@ TEST(OraTime, TimeStampsInNanosecondsHaveAllOfTheFraction) {
   EXPECT_EQ(other.GetAsTimeStamp(), stamp);
 }
 
-TEST(OraTime, HalfAnHourWestOfUtcKeepsItsSign) {
+TEST(OraTime, ZonesAndYearsKeepTheirSigns) {
   Made<TOraTimeStamp> time(dtTimeStampTZ);
-  for (const int minutes : {330, -210, -30, 0}) {
-    TSQLTimeStampOffset value{2024, 1, 1, 0, 15, 0, 5, 0, 0};
-    value.TimeZoneHour = static_cast<int16_t>(minutes / 60);
-    value.TimeZoneMinute = static_cast<int16_t>(minutes / 60 ? std::abs(minutes % 60) : minutes % 60);
+  const std::tuple<int16_t, int16_t, int16_t> cases[] = {
+      {2024, 5, 30}, {2024, -3, 30}, {2024, 0, -30}, {2024, 0, 0}, {-44, -3, 30}};
+  for (const auto& [year, zoneHour, zoneMinute] : cases) {
+    const TSQLTimeStampOffset value{year, 1, 1, 0, 15, 0, 5, zoneHour, zoneMinute};
     time.SetAsSQLTimeStampOffset(value);
-    EXPECT_EQ(time.GetAsSQLTimeStampOffset(), value) << minutes;
+    EXPECT_EQ(time.GetAsSQLTimeStampOffset(), value) << year << " " << zoneHour;
     const String text = time.GetAsString();
     time.SetAsString(text);
     EXPECT_EQ(time.GetAsString(), text);

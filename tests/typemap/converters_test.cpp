@@ -319,6 +319,8 @@ TEST(Converters, DatesAndText) {
        csSuccess, "2024-01-15 10:20:30.125", true},
       {dtSQLTimeStampOffset, Of(TSQLTimeStampOffset{2024, 1, 15, 10, 0, 0, 0, -8, 5}), u"", 30, csSuccess,
        "2024-01-15 10:00:00 -08:05", false},
+      {dtSQLTimeStampOffset, Of(TSQLTimeStampOffset{2024, 1, 15, 10, 0, 0, 0, 0, -30}), u"", 30, csSuccess,
+       "2024-01-15 10:00:00 -00:30", true},
   };
   for (const auto& c : cases) {
     const TResult result = Convert(c.Type, c.Value, dtString, true, c.Room, 0, c.Format);
