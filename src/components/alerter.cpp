@@ -30,12 +30,7 @@ void TDAAlerter::SetConnection(TCustomDAConnection* connection) {
   });
 }
 
-void TDAAlerter::SetTransaction(TDATransaction* transaction) {
-  if (transaction == FTransaction) return;
-  if (FTransaction) RemoveFreeNotification(FTransaction);
-  FTransaction = transaction;
-  if (transaction) FreeNotification(transaction);
-}
+void TDAAlerter::SetTransaction(TDATransaction* transaction) { Refer(FTransaction, transaction); }
 
 void TDAAlerter::Notification(TComponent* component, TOperation operation) {
   if (operation == TOperation::Remove) {

@@ -20,7 +20,6 @@ void TCustomDADataSet::Prepare() {
         FCommand->WriteParams(Service()->NeedParamValuesOnPrepare());
         FDataTypeMap->WriteTo(FIRecordSet->MapRules());
         TMemDataSet::Prepare();
-        if (FICommand->UseDescribedParams()) FCommand->UpdateParamsFromDescs();
       });
   FPrepareUse = std::move(use);
 }
@@ -72,7 +71,7 @@ void TCustomDADataSet::OpenCursor(bool infoOnly) {
       throw;
     }
   });
-  FRowsAffected = FICommand->KnowsRowsOnOpen() ? FICommand->RowsProcessed() : -1;
+  FRowsAffected = -1;
 }
 
 void TCustomDADataSet::InternalOpen() {

@@ -9,12 +9,7 @@ namespace tervak {
 
 // --- Settings
 
-void TDADump::SetConnection(TCustomDAConnection* connection) {
-  if (connection == FConnection) return;
-  if (FConnection) RemoveFreeNotification(FConnection);
-  FConnection = connection;
-  if (connection) FreeNotification(connection);
-}
+void TDADump::SetConnection(TCustomDAConnection* connection) { Refer(FConnection, connection); }
 
 void TDADump::Notification(TComponent* component, TOperation operation) {
   if (operation == TOperation::Remove && component == FConnection) FConnection = nullptr;

@@ -41,19 +41,9 @@ void TDAColumn::SetKind(TColumnKind value) {
 
 // --- Settings
 
-void TDALoader::SetConnection(TCustomDAConnection* connection) {
-  if (connection == FConnection) return;
-  if (FConnection) RemoveFreeNotification(FConnection);
-  FConnection = connection;
-  if (connection) FreeNotification(connection);
-}
+void TDALoader::SetConnection(TCustomDAConnection* connection) { Refer(FConnection, connection); }
 
-void TDALoader::SetTransaction(TDATransaction* transaction) {
-  if (transaction == FTransaction) return;
-  if (FTransaction) RemoveFreeNotification(FTransaction);
-  FTransaction = transaction;
-  if (transaction) FreeNotification(transaction);
-}
+void TDALoader::SetTransaction(TDATransaction* transaction) { Refer(FTransaction, transaction); }
 
 void TDALoader::Notification(TComponent* component, TOperation operation) {
   if (operation == TOperation::Remove) {

@@ -28,12 +28,7 @@ void TDAMetaData::SetConnection(TCustomDAConnection* connection) {
   connection->RegisterClient(*this, [this](TComponent&, bool connecting) { ConnectionChanged(connecting); });
 }
 
-void TDAMetaData::SetTransaction(TDATransaction* transaction) {
-  if (transaction == FTransaction) return;
-  if (FTransaction) RemoveFreeNotification(FTransaction);
-  FTransaction = transaction;
-  if (transaction) FreeNotification(transaction);
-}
+void TDAMetaData::SetTransaction(TDATransaction* transaction) { Refer(FTransaction, transaction); }
 
 void TDAMetaData::SetMetaDataKind(const String& value) {
   if (value == FMetaDataKind) return;

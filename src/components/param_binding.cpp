@@ -146,7 +146,6 @@ void TCustomDASQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
 
 void TCustomDASQL::ReadOutParams() {
   Assert(FCommand != nullptr);
-  if (!FCommand->OutParamsPending()) return;
   for (int i = 0; i < static_cast<int>(FParams->Count()); ++i) {
     TDAParam& param = (*FParams)[i];
     if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
@@ -205,20 +204,6 @@ void TCustomDASQL::FillParamsFromDescs(TDAParams& params, TParamDescs& descs) {
   const Finally endUpdate([&] { params.EndUpdate(); });
   params.Clear();
   for (int i = 0; i < descs.Count(); ++i) AssignDescToParam(static_cast<TDAParam&>(*params.Add()), descs[i]);
-}
-
-// After a preparation that described the parameters: those that are there keep their values.
-void TCustomDASQL::UpdateParamsFromDescs() {
-  const bool withValues = FDataSet && FDataSet->Service() && FDataSet->Service()->NeedParamValuesOnPrepare();
-  FParams->BeginUpdate();
-  const Finally endUpdate([&] { FParams->EndUpdate(); });
-  TParamDescs& descs = FCommand->Params;
-  for (int i = 0; i < descs.Count(); ++i) {
-    if (i >= static_cast<int>(FParams->Count())) FParams->Add();
-    AssignDescToParam((*FParams)[i], descs[i]);
-    if (withValues) AssignDescValueToParam((*FParams)[i], descs[i]);
-  }
-  while (static_cast<int>(FParams->Count()) > descs.Count()) FParams->Delete(FParams->Count() - 1);
 }
 
 TDAParam* TCustomDASQL::FindResultParam() const {

@@ -38,12 +38,7 @@ void TDAScript::SetSQL(const String& text) {
   if (text != FSQL.Text()) FSQL.SetText(text);
 }
 
-void TDAScript::SetDataSet(TCustomDADataSet* dataSet) {
-  if (dataSet == FDataSet) return;
-  if (FDataSet) RemoveFreeNotification(FDataSet);
-  FDataSet = dataSet;
-  if (FDataSet) FreeNotification(FDataSet);
-}
+void TDAScript::SetDataSet(TCustomDADataSet* dataSet) { Refer(FDataSet, dataSet); }
 
 TCustomDAConnection* TDAScript::UsedConnection() const {
   return FDataSet ? FDataSet->UsedConnection() : FCommand->UsedConnection();

@@ -283,7 +283,6 @@ void TCustomDASQL::Prepare() {
 void TCustomDASQL::InternalPrepare() {
   WriteParams(false);
   FCommand->Prepare();
-  if (FCommand->UseDescribedParams()) UpdateParamsFromDescs();
 }
 
 void TCustomDASQL::UnPrepare() {

@@ -90,7 +90,6 @@ class TCustomDASQL : public TComponent {
   // --- Between Params and the command's descriptions
   virtual void WriteParams(bool withValues);
   virtual void ReadOutParams();
-  void UpdateParamsFromDescs();
   bool MonitorSuppressed = false;
   TSQLMonitorClass Monitor() const;  // to be told of this statement
 

@@ -97,10 +97,10 @@ String TCRCommand::ParseSQL(const String& sql, TParamDescs* params, const String
   String text, lexem;
   text.reserve(sql.size() + sql.size() / 2);
   size_t copied = 0;
-  for (int code, prevCode = lcEnd; (code = parser->GetNext(lexem)) != lcEnd; prevCode = code) {
+  for (int code; (code = parser->GetNext(lexem)) != lcEnd;) {
     if (code == lxColon) {
       text.append(sql, copied, parser->CurrPos() - 1 - copied);
-      ParseParam(text, *parser, params, renamePrefix, prevCode);
+      ParseParam(text, *parser, params, renamePrefix);
       copied = parser->CurrPos();
     } else if (SQLType == stOther) {
       switch (code) {
@@ -129,8 +129,8 @@ String TCRCommand::ParseSQL(const String& sql, TParamDescs* params, const String
 }
 
 // The lexer stands behind the ":".
-void TCRCommand::ParseParam(String& text, TSQLParser& parser, TParamDescs* params, const String& renamePrefix,
-                            int prevCode) {
+void TCRCommand::ParseParam(String& text, TSQLParser& parser, TParamDescs* params,
+                            const String& renamePrefix) {
   const int64_t colon = parser.CurrPos() - 1;
   String name, lexem;
   int code = parser.GetNext(lexem);
@@ -138,8 +138,7 @@ void TCRCommand::ParseParam(String& text, TSQLParser& parser, TParamDescs* param
     name = u"@";
     code = parser.GetNext(lexem);
   }
-  const bool beginsName = code == lcIdent || code == lcNumber || code >= lxALL;
-  if (!beginsName || SkipParamName(code, prevCode)) {
+  if (code != lcIdent && code != lcNumber && code < lxALL) {
     text += parser.CopyText(colon, parser.CurrPos());
     return;
   }
@@ -170,7 +169,6 @@ void TCRCommand::ParseParam(String& text, TSQLParser& parser, TParamDescs* param
   text += u'?';
   info.EndPosition = static_cast<int>(text.size()) + 1;
   ParamsInfo.push_back(std::move(info));
-  AfterParseParam(text, parser, param);
 }
 
 void TCRCommand::DetectSQLType(const String& sql) {
@@ -230,7 +228,7 @@ void TCRCommand::CreateBatchCommand() {
 
 void TCRCommand::InternalExecuteBatch(int iters, int offset) {
   Assert(FBatchCommand != nullptr);
-  FBatchCommand->SetParsedSQL(GetBatchSQL(iters, offset));
+  FBatchCommand->SetParsedSQL(FinalSQL);
   FBatchCommand->Execute(iters, offset);
 }
 
@@ -289,11 +287,9 @@ void TCRCommand::RunBatch(int iters, int offset) {
   if (Params.Count() > 0 && int64_t{iters} + offset > Params[0].GetArraySize())
     throw Exception(u"Invalid batch parameters count");
   CreateBatchCommand();
-  const bool inParts = GetBatchIters(iters) != iters;
   String savepoint;
-  if (inParts || NeedBatchSavepoint())
-    savepoint = u"SAVEPOINT_BU_" + IntToHex(reinterpret_cast<uintptr_t>(this), 16);
-  TBatchBracket bracket(FConnection->GetInternalTransaction(), inParts || NeedBatchTransaction(), savepoint);
+  if (NeedBatchSavepoint()) savepoint = u"SAVEPOINT_BU_" + IntToHex(reinterpret_cast<uintptr_t>(this), 16);
+  TBatchBracket bracket(FConnection->GetInternalTransaction(), NeedBatchTransaction(), savepoint);
   InternalExecuteBatch(iters, offset);
   bracket.Commit();
 }

@@ -80,9 +80,6 @@ class TCRCommand : public TObject, public TCommandHooks {
   void ExecuteRows(int iters, int offset);            // the one or the other, whichever the parameters need
   virtual bool NonBlocking() const { return false; }  // Execute returns before the end
   virtual int RowsProcessed() const { return 0; }     // by the last execution, or fetched since
-  virtual bool KnowsRowsOnOpen() const { return false; }     // RowsProcessed counts once a query is open
-  virtual bool OutParamsPending() const { return true; }     // output values have come
-  virtual bool UseDescribedParams() const { return false; }  // Prepare has described Params
   virtual void Close() {}
   virtual void BreakExec() {}  // from any thread
 
@@ -111,10 +108,7 @@ class TCRCommand : public TObject, public TCommandHooks {
  protected:
   virtual Own<TParamDesc> CreateParamDesc() const { return New<TParamDesc>(); }
 
-  // Parsing. `text` is what ParseSQL has built, up to and including the placeholder.
-  virtual void AfterParseParam(String& /*text*/, TSQLParser&, TParamDesc*) {}
-  virtual bool SkipParamName(int /*code*/, int /*prevCode*/) const { return false; }  // True: ":x" stays text
-  virtual void DetectSQLType(const String& sql);
+  void DetectSQLType(const String& sql);
   virtual bool IsValidBatchSQL();
 
   // Batches. A provider that executes arrays itself overrides CreateBatchCommand (to do nothing) and
@@ -122,8 +116,6 @@ class TCRCommand : public TObject, public TCommandHooks {
   void RunBatch(int iters, int offset);  // without a word to OnAfterExecute
   virtual void CreateBatchCommand();
   virtual void InternalExecuteBatch(int iters, int offset);
-  virtual String GetBatchSQL(int /*iters*/, int /*offset*/) const { return FinalSQL; }
-  virtual int GetBatchIters(int iters) const { return iters; }  // rows that one execution takes
   virtual bool NeedBatchTransaction() const { return false; }
   virtual bool NeedBatchSavepoint() const { return false; }
 
@@ -136,8 +128,7 @@ class TCRCommand : public TObject, public TCommandHooks {
   TCRCommand* FOwnerCommand = nullptr;  // of a batch command
 
  private:
-  void ParseParam(String& text, TSQLParser& parser, TParamDescs* params, const String& renamePrefix,
-                  int prevCode);
+  void ParseParam(String& text, TSQLParser& parser, TParamDescs* params, const String& renamePrefix);
   mutable Own<TSQLInfo> FOwnSQLInfo;
 };
 using TCRCommandClass = ClassRef<TCRCommand>;

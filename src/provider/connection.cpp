@@ -204,9 +204,6 @@ bool TCRConnection::GetProp(int propId, Variant& value) {
     case prMaxStringSize:
       value = 0;
       return true;
-    case prExecuteResultValue:
-      value = int64_t{0};
-      return true;
   }
   return std::visit(
       [&](auto option) {
@@ -229,7 +226,7 @@ const TSQLInfo& TCRConnection::GetSQLInfo() {
 }
 
 Own<TCRCommand> TCRConnection::CreateInternalCommand() {
-  Own<TCRCommand> command = GetInternalCommandClass().Make();
+  Own<TCRCommand> command = GetCommandClass().Make();
   command->SetConnection(this);
   command->Component = Component;
   InitInternalCommand(*command);
@@ -240,8 +237,7 @@ TCRConnection::TInternalCommand TCRConnection::GetInternalCommand() {
   Own<TCRCommand> command;
   {
     TLock lock(FCommandLock);
-    if (FInternalCommand && CanReuseInternalCommand(*FInternalCommand)) command = std::move(FInternalCommand);
-    FInternalCommand.reset();
+    command = std::move(FInternalCommand);
   }
   if (command)
     command->Component = Component;  // the connection may have changed hands since

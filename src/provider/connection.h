@@ -60,7 +60,6 @@ class TCRConnection : public TObject {
   virtual String GetServerVersion() = 0;
   virtual String GetServerVersionFull() = 0;
   virtual String GetClientVersion() = 0;
-  virtual bool CanChangeDatabase() const { return true; }  // while connected
 
   const TSQLInfo& GetSQLInfo();
   TCRTransaction& GetInternalTransaction() const { return *FInternalTransaction; }
@@ -102,9 +101,9 @@ class TCRConnection : public TObject {
   uint32_t ConnectTickCount = 0;  // when Connect ended
 
   // --- Pooling
-  std::shared_ptr<TPoolPlace> PoolPlace;                   // null: it is of no pool
+  std::shared_ptr<TPoolPlace> PoolPlace;  // null: it is of no pool
   Own<TCRConnection> Carrier;  // the pooled one whose session opened this one's; it goes back in its place
-  virtual void ForgetOwner();                              // drops the callbacks and the component
+  virtual void ForgetOwner();  // drops the callbacks and the component
   bool InErrorHandler() const { return FInProcessError; }  // so it must not end now
 
  protected:
@@ -113,8 +112,6 @@ class TCRConnection : public TObject {
   void BeforeDestruction() noexcept override;
 
   virtual Own<TSQLInfo> CreateSQLInfo() const;
-  virtual TCRCommandClass GetInternalCommandClass() const { return GetCommandClass(); }
-  virtual bool CanReuseInternalCommand(TCRCommand&) const { return true; }
   virtual void InitInternalCommand(TCRCommand&) {}
 
   bool FConnected = false;

@@ -28,10 +28,13 @@ static bool SameAccount(const String& a, const String& b) {
   return a == b || (!a.starts_with(u'"') && !b.starts_with(u'"') && SameText(a, b));
 }
 
+bool TCRConnectionParameters::SameLogin(const TCRConnectionParameters& other) const {
+  return SameAccount(Username, other.Username) && Password == other.Password;
+}
+
 bool TCRConnectionParameters::Equals(const TCRConnectionParameters& other) const {
   return MinPoolSize == other.MinPoolSize && MaxPoolSize == other.MaxPoolSize &&
-         ConnectionLifeTime == other.ConnectionLifeTime && Validate == other.Validate &&
-         SameAccount(Username, other.Username) && Password == other.Password &&
+         ConnectionLifeTime == other.ConnectionLifeTime && Validate == other.Validate && SameLogin(other) &&
          SameText(Server, other.Server) && IOHandler == other.IOHandler &&
          std::ranges::equal(FProps, other.FProps, [&](const auto& a, const auto& b) {
            return a.first == b.first && SameProp(a.first, a.second, b.second);
@@ -141,7 +144,8 @@ bool TCRConnectionPool::CheckIsValid(TIdle& idle) {
   return isValid;
 }
 
-Own<TCRConnection> TCRConnectionPool::GetConnection(const TCRConnection::TErrorProc& onError) {
+Own<TCRConnection> TCRConnectionPool::GetConnection(const TCRConnectionParameters& parameters,
+                                                    const TCRConnection::TErrorProc& onError) {
   if (!FReported.exchange(true)) Report(u"Connection pool created", false, true);
   std::shared_ptr<TPoolPlace> place = TakePlace();
   TIdle idle;
@@ -156,7 +160,7 @@ Own<TCRConnection> TCRConnectionPool::GetConnection(const TCRConnection::TErrorP
   }
   if (!idle.Connection) {
     idle.Connection = Manager.ConnectionClass.Make();
-    Parameters->ApplyTo(*idle.Connection);
+    parameters.ApplyTo(*idle.Connection);
     idle.Connection->OnError = onError;
     Report(u"Connection created in pool", true);
     try {
@@ -283,7 +287,7 @@ std::shared_ptr<TCRConnectionPool> TCRConnectionPoolManager::FindOrCreatePool(TP
 
 Own<TCRConnection> TCRConnectionPoolManager::GetConnection(TPoolKey parameters,
                                                            const TCRConnection::TErrorProc& onError) {
-  return FindOrCreatePool(std::move(parameters))->GetConnection(onError);
+  return FindOrCreatePool(parameters)->GetConnection(*parameters, onError);
 }
 
 std::vector<std::shared_ptr<TCRConnectionPool>> TCRConnectionPoolManager::Pools() const {

@@ -40,6 +40,7 @@ class TCRConnectionParameters : public TObject {
   TMessageProc OnMessage;
 
  protected:
+  virtual bool SameLogin(const TCRConnectionParameters& other) const;
   virtual bool HasProp(int propId) const;
   virtual bool SameProp(int propId, const Variant& a, const Variant& b) const;
 
@@ -72,9 +73,10 @@ class TCRConnectionPool : public TObject, public std::enable_shared_from_this<TC
   const TCRConnectionPoolManager& Manager;
   const TPoolKey Parameters;
 
-  // A connected one. Waits while MaxPoolSize are taken, and raises when none comes back in time. `onError`
-  // hears of a failed connect.
-  Own<TCRConnection> GetConnection(const TCRConnection::TErrorProc& onError);
+  // A connected one. Waits while MaxPoolSize are taken, and raises when none comes back in time. `parameters`
+  // equal the pool's. `onError` hears of a failed connect.
+  Own<TCRConnection> GetConnection(const TCRConnectionParameters& parameters,
+                                   const TCRConnection::TErrorProc& onError);
   void Validate();           // one look at the idle connections
   void RequestValidation();  // every idle connection is checked before it is used again
   void Invalidate();         // none of the present connections is used again

@@ -58,7 +58,6 @@ void TCRRecordSet::FindUpdatingTable() {
   }
   int index = FTablesInfo.IndexOf(name);
   if (index < 0) index = FTablesInfo.IndexByAlias(name);
-  if (index < 0) index = FindTableInfoIndex(name);
   if (index < 0) throw Exception(Format(u"Wrong UpdatingTable value - table %s is unknown", name));
   FUpdatingTableIndex = index;
 }
@@ -73,7 +72,7 @@ void TCRRecordSet::InitUpdatingTable() {
 
 void TCRRecordSet::ClearUpdatingTable() {
   FUpdatingTableInitialized = false;
-  for (auto& fields : FKeyFieldDescs) fields.reset();
+  FKeyFieldDescs.reset();
   for (auto& fields : FDataFieldDescs) fields.reset();
   FUpdatingTableIndex = -1;
   FIdentityField = nullptr;
@@ -191,21 +190,19 @@ TFieldDescArray TCRRecordSet::ParseFieldNames(StringView names, bool check) {
   return fields;
 }
 
-TFieldDescArray TCRRecordSet::GetKeyFieldDescs(bool alternative) {
-  alternative = alternative && HasKeyFieldsOverride();
-  auto& fields = FKeyFieldDescs[alternative];
-  if (!fields) {
+TFieldDescArray TCRRecordSet::GetKeyFieldDescs() {
+  if (!FKeyFieldDescs) {
     if (!FKeyFields.empty())
-      fields = ParseFieldNames(FKeyFields, true);
+      FKeyFieldDescs = ParseFieldNames(FKeyFields, true);
     else if (FIdentityField)
-      fields = TFieldDescArray{FIdentityField};
+      FKeyFieldDescs = TFieldDescArray{FIdentityField};
     else
-      fields = DetectKeyFieldDescs(alternative);
+      FKeyFieldDescs = DetectKeyFieldDescs();
   }
-  return *fields;
+  return *FKeyFieldDescs;
 }
 
-TFieldDescArray TCRRecordSet::DetectKeyFieldDescs(bool /*alternative*/) {
+TFieldDescArray TCRRecordSet::DetectKeyFieldDescs() {
   const TCRTableInfo* const table = GetUpdatingTableInfo();
   if (!table) return {};
   Assert(static_cast<bool>(OnGetKeyList));
@@ -232,14 +229,14 @@ TFieldDescArray TCRRecordSet::FillDataFieldDescs(bool allTables) {
     lastRoot = field;
     if (field->FieldDescKind == fdkData && !field->ReadOnly &&
         (allTables || static_cast<TCRFieldDesc*>(field)->TableInfo == GetUpdatingTableInfo()) &&
-        (field != FIdentityField || IdentityIsDataField()))
+        field != FIdentityField)
       fields.push_back(field);
   }
   return fields;
 }
 
-TKeyAndDataFields TCRRecordSet::GetKeyAndDataFields(bool alternative) {
-  return {GetKeyFieldDescs(alternative), GetDataFieldDescs(alternative)};
+TKeyAndDataFields TCRRecordSet::GetKeyAndDataFields(bool allTables) {
+  return {GetKeyFieldDescs(), GetDataFieldDescs(allTables)};
 }
 
 void TCRRecordSet::DetectFirstKeyField() {

@@ -99,8 +99,6 @@ class TMetaDataStore : public TMemData {
   }
 };
 
-[[noreturn]] void RaiseUnsupported() { throw Exception(u"Unsupported metadata kind"); }
-
 }  // namespace
 
 // --- Requests
@@ -120,46 +118,10 @@ Own<TMemData> TCRMetaData::OpenMetaData(TCRConnection* connection, TCRTransactio
 }
 
 TMemData& TCRMetaData::GetMetaData(const String& kind, const TStrings& restrictions) {
-  static constexpr struct {
-    StringView Kind;
-    TMemData& (TCRMetaData::*Get)(const TStrings&);
-  } kRequests[] = {
-      {u"restrictions", &TCRMetaData::GetRestrictions},
-      {u"tables", &TCRMetaData::GetTables},
-      {u"columns", &TCRMetaData::GetColumns},
-      {u"procedures", &TCRMetaData::GetProcedures},
-      {u"procedureparameters", &TCRMetaData::GetProcedureParameters},
-      {u"indexes", &TCRMetaData::GetIndexes},
-      {u"indexcolumns", &TCRMetaData::GetIndexColumns},
-      {u"constraints", &TCRMetaData::GetConstraints},
-      {u"constraintcolumns", &TCRMetaData::GetConstraintColumns},
-      {u"databases", &TCRMetaData::GetDatabases},
-      {u"datatypes", &TCRMetaData::GetDataTypes},
-      {u"users", &TCRMetaData::GetUsers},
-      {u"roles", &TCRMetaData::GetRoles},
-      {u"userdefinedtypes", &TCRMetaData::GetUserDefinedTypes},
-      {u"packages", &TCRMetaData::GetPackages},
-  };
   if (kind.empty() || kind == u"metadatakinds") return GetMetaDataKinds();
-  for (const auto& request : kRequests)
-    if (kind == request.Kind) return (this->*request.Get)(restrictions);
-  RaiseUnsupported();
+  if (kind == u"restrictions") return GetRestrictions(restrictions);
+  throw Exception(u"Unsupported metadata kind");
 }
-
-TMemData& TCRMetaData::GetTables(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetColumns(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetProcedures(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetProcedureParameters(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetIndexes(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetIndexColumns(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetConstraints(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetConstraintColumns(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetDatabases(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetDataTypes(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetUsers(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetRoles(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetUserDefinedTypes(const TStrings&) { RaiseUnsupported(); }
-TMemData& TCRMetaData::GetPackages(const TStrings&) { RaiseUnsupported(); }
 
 // --- The kinds that need no server
 

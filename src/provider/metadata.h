@@ -7,8 +7,8 @@ namespace tervak {
 // Answers requests for what is in a database: a kind ("tables", "columns"...) and restrictions as name=value
 // lines, such as TABLE_NAME=EMP, give rows.
 //
-// A provider makes the record set for its queries and overrides the operations of the kinds that it has. Each
-// runs a query on ResultSet() and returns it open, or fills Store() in the layout of the kind.
+// A provider makes the record set for its queries and overrides GetMetaData. For each kind that it has it runs a
+// query on ResultSet() and returns it open, or fills Store() in the layout of the kind.
 class TCRMetaData : public TObject {
  public:
   // The rows, all fetched. The kind may have blanks around it and any case; an empty one lists the kinds.
@@ -17,25 +17,10 @@ class TCRMetaData : public TObject {
 
  protected:
   virtual Own<TCRRecordSet> CreateResultSet() = 0;
-  virtual TMemData& GetMetaData(const String& kind, const TStrings& restrictions);  // kind in lower case
-  virtual void GetMetaDataKindsList(TStrings& list) const;                          // sorted
+  // `kind` in lower case. The base has the lists of kinds and restrictions, and refuses all others.
+  virtual TMemData& GetMetaData(const String& kind, const TStrings& restrictions);
+  virtual void GetMetaDataKindsList(TStrings& list) const;  // sorted
   virtual void GetRestrictionNames(TStrings& list, const String& kind) const;
-
-  // The base raises "Unsupported metadata kind" in each.
-  virtual TMemData& GetTables(const TStrings& restrictions);
-  virtual TMemData& GetColumns(const TStrings& restrictions);
-  virtual TMemData& GetProcedures(const TStrings& restrictions);
-  virtual TMemData& GetProcedureParameters(const TStrings& restrictions);
-  virtual TMemData& GetIndexes(const TStrings& restrictions);
-  virtual TMemData& GetIndexColumns(const TStrings& restrictions);
-  virtual TMemData& GetConstraints(const TStrings& restrictions);
-  virtual TMemData& GetConstraintColumns(const TStrings& restrictions);
-  virtual TMemData& GetDatabases(const TStrings& restrictions);
-  virtual TMemData& GetDataTypes(const TStrings& restrictions);
-  virtual TMemData& GetUsers(const TStrings& restrictions);
-  virtual TMemData& GetRoles(const TStrings& restrictions);
-  virtual TMemData& GetUserDefinedTypes(const TStrings& restrictions);
-  virtual TMemData& GetPackages(const TStrings& restrictions);
 
   TCRRecordSet& ResultSet() { return *FRecordSet; }
 

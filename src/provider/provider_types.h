@@ -26,7 +26,6 @@ enum TPropertyId : int {
   prEnableBCD = 27,      // also command
   prEnableFMTBCD = 28,   // also command
   prDefaultSortType = 34,
-  prExecuteResultValue = 35,
   prExtraOptionFlag = 47,
   prUseHttp = 50,
   prHttpUrl = 51,
@@ -76,7 +75,6 @@ enum TPropertyId : int {
   prExtendedFieldsInfo = 37,
   prDefaultValues = 38,
   prFieldOrigins = 39,  // a TFieldOrigins
-  prRefreshAfterUpdate = 41,
   prEncryptedFields = 42,
   prOpenNext = 43,  // provider only
   prFullRefresh = 81,

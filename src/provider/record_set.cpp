@@ -73,7 +73,7 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
       return true;
     case prKeyFields:
       FKeyFields = value.ToString();
-      for (auto& fields : FKeyFieldDescs) fields.reset();
+      FKeyFieldDescs.reset();
       return true;
     case prUpdatingTable:
       FUpdatingTable = value.ToString();
@@ -82,8 +82,6 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
         FindUpdatingTable();
         DetectIdentityField();
       }
-      return true;
-    case prRefreshAfterUpdate:
       return true;
     case prEncryptedFields:
       if (value.ToString() != FEncryptedFieldNames) NeedDescribe = true;
@@ -189,7 +187,7 @@ void TCRRecordSet::InternalOpen(bool disableInitFields) {
 
 void TCRRecordSet::ExecFetch(bool disableInitFields) {
   ExecCommand(FCommand->Params.Count() > 0 ? std::max(FCommand->Params[0].GetArraySize(), 1) : 1);
-  if ((!disableInitFields || MustDescribe()) && (!FPrepared || NeedDescribeFields())) InitFields();
+  if (!disableInitFields && (!FPrepared || NeedDescribeFields())) InitFields();
   try {
     if (FFetchAll)
       FetchAll();

@@ -84,9 +84,8 @@ struct TRecordSetHooks {
 // and opens it; moving through the records fetches further blocks.
 //
 // A provider writes RecordSetClass, CreateCommand and CreateFieldDescs (of the store), and FetchBlock: it
-// fills the records of a block's items, whose complex slots are zero and whose headers it leaves alone. What
-// needs work per row can wait for ConvertFetchBlock, when the rows are linked. The command's cursor state
-// drives everything: csInactive and csFetched mean that there is nothing more to fetch.
+// fills the records of a block's items, whose complex slots are zero and whose headers it leaves alone. The
+// command's cursor state drives everything: csInactive and csFetched mean that there is nothing more to fetch.
 class TCRRecordSet : public TMemData, public TRecordSetHooks {
  public:
   const TCRRecordSetClass& RecordSetClass() const override = 0;
@@ -120,13 +119,12 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   const TCRTablesInfo& TablesInfo() const { return FTablesInfo; }  // lives as long as the fields
   TFieldDesc* IdentityField() const { return FIdentityField; }
   TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields
-  virtual void DetectFirstKeyField();
+  void DetectFirstKeyField();
   void ClearFirstKeyField() { FFirstKeyField = nullptr; }
   void MarkUpdatingTableFields();
-  // By prKeyFields, else the identity field, else OnGetKeyList. `alternative`: a provider's second list.
-  TFieldDescArray GetKeyFieldDescs(bool alternative = false);
+  TFieldDescArray GetKeyFieldDescs();  // by prKeyFields, else the identity field, else OnGetKeyList
   TFieldDescArray GetDataFieldDescs(bool allTables = false);
-  TKeyAndDataFields GetKeyAndDataFields(bool alternative = false);
+  TKeyAndDataFields GetKeyAndDataFields(bool allTables = false);
   TFieldDescArray ParseFieldNames(StringView names, bool check);  // ";" between them; check: all must exist
 
   // A statement that reads records of another record set tells how their fields are called there: type rules
@@ -210,16 +208,11 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   // Fills up to block->ItemCount records and returns their number; fewer than that is the end. Not called by
   // a provider that replaces InternalFetch.
   virtual int FetchBlock(TBlockHeader* /*block*/, bool /*fetchBack*/) { return 0; }
-  virtual void ConvertFetchBlock(TBlockHeader* /*block*/, int /*rows*/, bool /*fetchBack*/) {}
   virtual void AllocFetchBuffer() {}  // FFetchBuffer for FFetchRows rows of FFetchBufferRowSize bytes
   virtual void FreeFetchBuffer();
-  virtual void InitFetchedBlock(TBlockHeader* block);  // zeroes the complex slots
-  virtual void AfterEmptyFetch() {}
-  virtual bool CanFetchBlock() { return true; }
-  virtual bool SwallowFetchError(const std::exception&) { return false; }  // true: as if no rows had come
+  void InitFetchedBlock(TBlockHeader* block);          // zeroes the complex slots
   virtual bool IsScrollable() const { return false; }  // the cursor also goes back: one block is kept
   virtual bool AutoClose() const { return false; }     // the cursor is released once everything is fetched
-  virtual bool MustDescribe() const { return false; }  // describe although the opener said not to
   virtual bool NeedDescribeFields() const { return NeedDescribe || FFields->Empty(); }
 
   virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all
@@ -242,13 +235,10 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void FillFieldsInfo();
   // Completes both from the database: tables of columns without a qualifier, columns of "*", default values.
   virtual void FillTablesAliases(TSQLObjectsInfo& /*tables*/, TCRColumnsInfo& /*columns*/) {}
-  virtual void FillFieldsFromColumnsInfo(TCRColumnsInfo& columns, bool ambiguous, int defaultTable);
-  virtual int FindTableInfoIndex(StringView /*name*/) const { return -1; }  // by the provider's own rules
+  void FillFieldsFromColumnsInfo(TCRColumnsInfo& columns, bool ambiguous, int defaultTable);
   virtual void DetectIdentityField();
-  virtual bool HasKeyFieldsOverride() const { return false; }  // there is an alternative key list
-  virtual bool IdentityIsDataField() const { return false; }
-  virtual TFieldDescArray DetectKeyFieldDescs(bool alternative);
-  virtual TFieldDescArray FillDataFieldDescs(bool allTables);
+  TFieldDescArray DetectKeyFieldDescs();
+  TFieldDescArray FillDataFieldDescs(bool allTables);
 
   // The converter that shows a field as its rule wants it. `rule` becomes null when the field is that
   // already.
@@ -322,7 +312,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   bool FEncryptedFieldsChecked = false;
   int FEncryptedBitmapOffset = 0;
   int FPartOffset = -1;  // -1: records come whole
-  std::optional<TFieldDescArray> FKeyFieldDescs[2], FDataFieldDescs[2];
+  std::optional<TFieldDescArray> FKeyFieldDescs, FDataFieldDescs[2];
 };
 
 // All columns of a table, without rows.

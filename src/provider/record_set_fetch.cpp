@@ -118,16 +118,11 @@ void TCRRecordSet::DropRecords(TBlockHeader* except) {
 
 bool TCRRecordSet::InternalFetch(bool fetchBack) {
   if (FCommand->GetCursorState() < csFetching) FCommand->SetCursorState(csFetching);
-  if (!CanFetchBlock()) return false;
 
   TBlockHeader* const block = AllocFetchBlock();
   int rows;
   try {
     rows = FetchBlock(block, fetchBack);
-  } catch (const std::exception& error) {
-    GiveBackFetchBlock(block);
-    if (SwallowFetchError(error)) return false;
-    throw;
   } catch (...) {
     GiveBackFetchBlock(block);
     throw;
@@ -140,12 +135,10 @@ bool TCRRecordSet::TakeFetchedBlock(TBlockHeader* block, int rows, bool fetchBac
     GiveBackFetchBlock(block);
     FreeFetchBuffer();
     if (FUniDirectional && KeepsOneBlock()) DropRecords(nullptr);  // the cursor has left them behind
-    AfterEmptyFetch();
     return false;
   }
   DecryptBlock(block, rows);
   LinkFetchedBlock(block, rows, fetchBack);
-  ConvertFetchBlock(block, rows, fetchBack);
   if (IsFetchIdle()) FreeFetchBuffer();
   return true;
 }

@@ -108,7 +108,6 @@ void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool 
         ParseTableList(parser, code, text, true, tables);
       next();
     } else if (IsWord(code)) {
-      if (OnlyKeywordAllowed() && code == 133) next();
       String name = text;
       next();
       while (code == lxDot) {

@@ -95,7 +95,6 @@ class TSQLInfo {
   virtual bool FirstCharQuotesNeed(char16_t ch, TIdentCase identCase) const;
   virtual bool NextCharQuotesNeed(char16_t ch, TIdentCase identCase) const;
   virtual bool AliasAsAllowed() const { return true; }  // AS may stand before a table's alias
-  virtual bool OnlyKeywordAllowed() const { return false; }
   // Called with the lexeme after a table's name, to take what else belongs to the name.
   virtual void ParseTableNameExtra(TSQLParser&, int& /*code*/, String& /*text*/, String& /*name*/) const {}
 

@@ -63,6 +63,14 @@ class TComponent : public TPersistent {
   void RemoveFreeNotification(TComponent* component);
 
  protected:
+  // Points `reference` at another component or none, with notice of its end.
+  template <class T>
+  void Refer(T*& reference, T* component) {
+    if (component == reference) return;
+    RemoveFreeNotification(reference);
+    reference = component;
+    FreeNotification(component);
+  }
   // `component` is about to end (Remove) or was made by this owner (Insert). Drop every pointer to it.
   virtual void Notification(TComponent* component, TOperation operation);
   // Freed by one of its own handlers. Operations that are under way see to it that they end.

@@ -53,7 +53,6 @@ void TUniConnection::ExpandMacros(String& sql) {
 void TUniConnection::SetDatabase(const String& value) {
   const String database = Trim(value);
   if (database == FDatabase) return;
-  if (Connected() && !InternalConnection()->CanChangeDatabase()) Disconnect();
   FDatabase = database;
   if (InternalConnection() && GetProvider().IsDatabaseSupported())
     InternalConnection()->SetProp(prDatabase, FDatabase);

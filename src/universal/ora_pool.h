@@ -23,6 +23,10 @@ class TOraConnectionParameters : public TCRConnectionParameters {
   void ApplyTo(TCRConnection& connection) const override;
 
  protected:
+  // The sessions of a client library's pool are of any user.
+  bool SameLogin(const TCRConnectionParameters& other) const override {
+    return PoolingType == optOCI || TCRConnectionParameters::SameLogin(other);
+  }
   bool HasProp(int propId) const override;
   bool SameProp(int propId, const Variant& a, const Variant& b) const override;
 };

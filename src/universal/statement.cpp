@@ -209,7 +209,6 @@ void TUniSQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
 
 void TUniSQL::ReadOutParams() {
   if (!FMapped) return TCustomDASQL::ReadOutParams();
-  if (!Command()->OutParamsPending()) return;
   for (size_t i = 0; i < FParamMap.size(); ++i) {
     TDAParam& param = *FParamMap[i];
     if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;

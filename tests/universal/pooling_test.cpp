@@ -20,6 +20,18 @@ class PooledTest : public TUniversalTest {
     for (int i = 0; i < 500 && Server->Sessions() > count; ++i) WaitMainQueue(20);
     return Server->Sessions() == count;
   }
+  // Of a client library.
+  static std::shared_ptr<TOraConnectionParameters> Parameters(TOraPoolingType type, const String& user,
+                                                              const String& password) {
+    const auto parameters = std::make_shared<Made<TOraConnectionParameters>>();
+    parameters->Username = user;
+    parameters->Password = password;
+    parameters->Server = FromUtf8(Server->Address());
+    parameters->MaxPoolSize = 1;
+    parameters->SetProp(prHomeName, FromUtf8(CLIENT_HOME));
+    parameters->SetProp(prPoolingType, type);
+    return parameters;
+  }
 };
 
 TEST_F(PooledTest, SessionsAreSharedUntilTheServerDropsThem) {
@@ -90,16 +102,22 @@ TEST_F(PooledTest, SessionsOfAClientLibraryAreReused) {
   }
 }
 
+TEST_F(PooledTest, APoolOfAClientLibraryHasSessionsOfAllUsers) {
+  TOraConnectionPoolManager& manager = TOraConnectionPoolManager::Get();
+  const auto hr = Parameters(optOCI, u"hr", u"hr");
+  for (const auto& parameters : {Parameters(optOCI, u"scott", u"tiger"), hr}) {
+    Own<TCRConnection> connection = manager.GetConnection(parameters);
+    EXPECT_EQ(static_cast<TOCIConnection&>(*connection).GetCurrentUser(),
+              AnsiUpperCase(parameters->Username));
+    EXPECT_EQ(manager.GetPoolCount(), 1);
+    ReturnToPool(std::move(connection));
+  }
+}
+
 // Users of the application have sessions of their own, and the pool's user keeps the one that let them in.
 TEST_F(PooledTest, ASessionOfThePoolLetsOthersIn) {
   for (const TOraPoolingType type : {optLocal, optOCI}) {
-    const auto parameters = std::make_shared<Made<TOraConnectionParameters>>();
-    parameters->Username = Connection.Username();
-    parameters->Password = Connection.Password();
-    parameters->Server = Connection.Server();
-    parameters->MaxPoolSize = 1;
-    parameters->SetProp(prHomeName, FromUtf8(CLIENT_HOME));
-    parameters->SetProp(prPoolingType, type);
+    const auto parameters = Parameters(type, u"scott", u"tiger");
     TOraConnectionPoolManager& manager = TOraConnectionPoolManager::Get();
     Own<TCRConnection> plain = manager.GetConnection(parameters);
     const int sessions = Server->Sessions();
