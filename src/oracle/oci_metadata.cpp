@@ -252,9 +252,11 @@ static String Placed(TConditionPlace place, const String& where) {
 
 TMemData& TOCIMetaData::GetMetaData(const String& kindName, const TStrings& restrictions) {
   const TKind* const kind = FindKind(kindName);
-  const String unique = kindName == u"indexcolumns" ? Trim(restrictions.Value(u"UNIQUE")) : String();
-  if (!kind || !kind->Query || unique == u"0" || unique == u"1")
-    return TCRMetaData::GetMetaData(kindName, restrictions);
+  if (kindName == u"procedures") return GetProcedures(restrictions);
+  if (kindName == u"indexcolumns")
+    if (const String unique = Trim(restrictions.Value(u"UNIQUE")); unique == u"0" || unique == u"1")
+      return GetIndexColumns(restrictions);
+  if (!kind || !kind->Query) return TCRMetaData::GetMetaData(kindName, restrictions);
   TConditions conditions = GetConditions(*kind, restrictions);
   if (kindName == u"tables")
     return Open(Format(kind->Query, Placed(kind->Place, conditions.Where),

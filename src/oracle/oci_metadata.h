@@ -19,8 +19,6 @@ class TOCIMetaData : public TCRMetaData {
   TMemData& GetMetaData(const String& kind, const TStrings& restrictions) override;
   void GetMetaDataKindsList(TStrings& list) const override;
   void GetRestrictionNames(TStrings& list, const String& kind) const override;
-  TMemData& GetProcedures(const TStrings& restrictions) override;
-  TMemData& GetIndexColumns(const TStrings& restrictions) override;
 
  private:
   struct TKind;
@@ -32,6 +30,8 @@ class TOCIMetaData : public TCRMetaData {
   static String TypesList(const TStrings& restrictions, const char16_t* name,
                           std::initializer_list<StringView> allowed);
   static String ConstraintTypes(const TStrings& restrictions);
+  TMemData& GetProcedures(const TStrings& restrictions);
+  TMemData& GetIndexColumns(const TStrings& restrictions);  // of indexes with UNIQUE=0 or 1
   TMemData& Open(const String& sql);
 };
 
