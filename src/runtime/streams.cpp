@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "runtime/file_name.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -105,8 +106,8 @@ void TMemoryStream::LoadFromFile(const String& name) {
 // --- TFileStream
 
 TFileStream::TFileStream(const String& name, TFileMode mode) : FName(name) {
-  static constexpr int flags[] = {O_RDONLY, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT};
-  const AnsiString path = ToUtf8(name);
+  static constexpr int flags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC, O_WRONLY | O_CREAT | O_APPEND};
+  const AnsiString path = FileNameToBytes(name);
   do {
     FHandle = ::open(path.c_str(), flags[static_cast<int>(mode)] | O_CLOEXEC, 0666);
   } while (FHandle < 0 && errno == EINTR);
@@ -119,7 +120,6 @@ TFileStream::TFileStream(const String& name, TFileMode mode) : FName(name) {
         Format(mode >= TFileMode::Create ? u"Cannot create file \"%s\". %s" : u"Cannot open file \"%s\". %s",
                name, std::strerror(error)));
   }
-  if (mode == TFileMode::Append) ::lseek(FHandle, 0, SEEK_END);
 }
 
 TFileStream::~TFileStream() { ::close(FHandle); }
@@ -173,15 +173,15 @@ namespace {
 
 bool HasMode(const String& name, bool directory) {
   struct stat info;
-  return ::stat(ToUtf8(name).c_str(), &info) == 0 && S_ISDIR(info.st_mode) == directory;
+  return ::stat(FileNameToBytes(name).c_str(), &info) == 0 && S_ISDIR(info.st_mode) == directory;
 }
 
 }  // namespace
 
 bool FileExists(const String& name) { return HasMode(name, false); }
 bool DirectoryExists(const String& name) { return HasMode(name, true); }
-bool CreateDir(const String& name) { return ::mkdir(ToUtf8(name).c_str(), 0777) == 0; }
-bool DeleteFile(const String& name) { return ::unlink(ToUtf8(name).c_str()) == 0; }
+bool CreateDir(const String& name) { return ::mkdir(FileNameToBytes(name).c_str(), 0777) == 0; }
+bool DeleteFile(const String& name) { return ::unlink(FileNameToBytes(name).c_str()) == 0; }
 
 String ExtractFilePath(const String& name) {
   const size_t slash = name.rfind(u'/');

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "runtime/file_name.h"
 #include "runtime/numbers.h"
 #include "runtime/streams.h"
 #include "runtime/text.h"
@@ -67,7 +68,7 @@ TCountLineResult CountBytes(const String& name) {
 std::vector<std::filesystem::directory_entry> Entries(const String& folder) {
   std::vector<std::filesystem::directory_entry> entries;
   std::error_code error;
-  for (std::filesystem::directory_iterator it(ToUtf8(folder), error), end; !error && it != end;
+  for (std::filesystem::directory_iterator it(FileNameToBytes(folder), error), end; !error && it != end;
        it.increment(error))
     entries.push_back(*it);
   std::sort(entries.begin(), entries.end());
@@ -85,7 +86,7 @@ TFileEncoding EncodingFromBom(AnsiView text) {
 
 bool IsRegularFile(const String& name) {
   std::error_code none;
-  return std::filesystem::is_regular_file(ToUtf8(name), none);
+  return std::filesystem::is_regular_file(FileNameToBytes(name), none);
 }
 
 TFileEncoding DetectFileEncoding(const String& name) {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "runtime/console.h"
+#include "runtime/file_name.h"
 #include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "tool/block_text_reader.h"
@@ -342,7 +343,7 @@ void TSqlLoader::Reject(AnsiView line, const String& error) {
 
 bool IsSameFile(const String& a, const String& b) {
   std::error_code none;
-  return !a.empty() && std::filesystem::equivalent(ToUtf8(a), ToUtf8(b), none);
+  return !a.empty() && std::filesystem::equivalent(FileNameToBytes(a), FileNameToBytes(b), none);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include <cstdio>
 
 #include "runtime/console.h"
-#include "runtime/text.h"
+#include "runtime/file_name.h"
 #include "tool/application.h"
 #include "tool/command.h"
 #include "tool/data_operator.h"
@@ -25,7 +25,7 @@ int Guarded(F&& run) {
 
 int Run(int argc, char** argv) {
   std::vector<String> arguments;
-  for (int i = 0; i < argc; ++i) arguments.push_back(AnsiToWide(argv[i]));
+  for (int i = 0; i < argc; ++i) arguments.push_back(FileNameFromBytes(argv[i]));
   return RunTervak(std::move(arguments));
 }
 

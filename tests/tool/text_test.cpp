@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "runtime/file_name.h"
 #include "runtime/streams.h"
 #include "tool/block_text_reader.h"
 #include "tool/line_splitter.h"
@@ -79,6 +80,11 @@ TEST(Names, StayInTheirPlace) {
   EXPECT_EQ(SqlNameOf(u"a\"b"), u"\"a\"\"b\"");
   EXPECT_EQ(SafeFileName(u"../etc/x"), u".._etc_x");
   EXPECT_EQ(SafeFileName(u".."), u"__");
+}
+
+TEST(Names, OfFilesKeepTheirBytes) {
+  for (const AnsiString name : {"a\xE9.csv", "\xC5\xBC\xC5", "\xED\xB2\x80", "日😀\xFF\xFE"})
+    EXPECT_EQ(FileNameToBytes(FileNameFromBytes(name)), name);
 }
 
 TEST(Names, OfTablesAsTyped) {
