@@ -30,7 +30,8 @@ TTimeForm TimeFormOf(AnsiView text) {
     if (i >= text.size() || (date[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9')) return {};
   text.remove_prefix(date.size());
   if (!text.empty() && text[0] != ' ') return {};
-  return {true, sign, text.find_first_of("+-") != AnsiView::npos};
+  const bool zone = text.find_first_of("+-") != AnsiView::npos;
+  return {true, sign, zone, zone && text.find('.') != AnsiView::npos};
 }
 
 bool TLoadColumn::TakeTimeForm(AnsiView value) {
@@ -100,7 +101,8 @@ String TLoadStatement::ValueSql(const TLoadColumn& column) const {
   if (model.empty() && column.TimeForm.Unloaded) {
     zone = column.TimeForm.HasZone;
     if (column.TimeForm.HasSign) model = u"S";
-    model += isDate ? u"YYYY-MM-DD HH24:MI:SS" : u"YYYY-MM-DD HH24:MI:SS.FF";
+    model += u"YYYY-MM-DD HH24:MI:SS";
+    if (!isDate && (!zone || column.TimeForm.HasFraction)) model += u".FF";
     if (zone) model += u" TZH:TZM";
   }
   if (model.empty()) return bind;

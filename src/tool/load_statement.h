@@ -14,6 +14,7 @@ struct TTimeForm {
   bool Unloaded = false;  // else the server's
   bool HasSign = false;   // of a year before the first: -0044-03-15
   bool HasZone = false;
+  bool HasFraction = false;  // in front of a zone, where the model must say so
   bool operator==(const TTimeForm&) const = default;
 };
 TTimeForm TimeFormOf(AnsiView text);

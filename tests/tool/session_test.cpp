@@ -150,7 +150,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " (id number(38), n number, f binary_double, c char(5), v varchar2(60), nv nvarchar2(40), r raw(16), d "
       "date,"
       " ts timestamp, tz timestamp with time zone, iy interval year to month, ids interval day to second, cl "
-      "clob, fl float)";
+      "clob, fl float, t0 timestamp(0) with time zone)";
   Server.Execute("create table a" + columns);
   Server.Execute("create table b" + columns);
   Server.Execute(
@@ -159,7 +159,8 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " to_date('2024-02-29 13:14:15','YYYY-MM-DD HH24:MI:SS'), timestamp '2024-02-29 13:14:15.123456',"
       " timestamp '2024-02-29 13:14:15.123456 +02:00', interval '1-2' year to month,"
       " interval '3 04:05:06.789' day to second, 'a, \"clob\"' || chr(13) || chr(10) || chr(10) || 'of "
-      "lines', 1234567890123456789.0123456789)");
+      "lines', 1234567890123456789.0123456789,"
+      " timestamp '2024-02-29 13:14:15 -03:30')");
   Server.Execute("insert into a (id, n, v, f) values (2, -0.00001, '(null', 1.7976931348623157e308d)");
   for (const AnsiString formats :
        {"", " dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"DD.MM.YYYY HH24:MI:SS.FF9 TZH:TZM\""}) {
@@ -173,7 +174,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
         Read("a"),
         HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
                   "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
-    EXPECT_THAT(Read("a"), HasSubstr("of lines\",\"1234567890123456789.0123456789\"\r\n"));
+    EXPECT_THAT(Read("a"), HasSubstr("of lines\",\"1234567890123456789.0123456789\","));
     EXPECT_EQ(Read("a"), Read("b"));
   }
   Run({"unload table=a datafile=" + File("c") + ";"});
