@@ -67,6 +67,12 @@ TEST_F(PromptTest, GathersLinesUntilTheTerminator) {
        {"/*", "rem a", "select 1 from dual;", "/", "*/", "select 1 from dual;"},
        1},
       {"only a comment", {"-- nothing;", "/", "select 1 from dual;"}, 1},
+      {"a byte-order mark",
+       {"\xEF\xBB\xBFselect 1 from dual;",
+        "\xEF\xBB\xBF"
+        "exit",
+        "select 1 from dual;"},
+       1},
       {"exit in any case", {"EXIT", "select 1 from dual;"}, 0},
       {"exit in the middle", {"select 1", "exit;", "select 1 from dual;"}, 0},
       {"words that only begin so",
