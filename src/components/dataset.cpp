@@ -57,7 +57,6 @@ void TCustomDADataSet::BeforeDestruction() noexcept {
   Quietly([&] { Monitor().ObjectDestroyed(*this); });
   Quietly([&] { Close(); });
   Quietly([&] { UnPrepare(); });
-  Quietly([&] { EndExecution(); });
   Quietly([&] { SetUpdateObject(nullptr); });
   Quietly([&] {
     if (TCustomDAConnection* connection = UsedConnection()) {
@@ -255,14 +254,13 @@ void TCustomDADataSet::ConnectChange(bool close) {
   if (close) {
     Close();
     UnPrepare();
-    if (IsExecuting()) FICommand->Unprepare();  // it runs in the background
     FieldDefs.Updated = false;
   } else {
     if (FIRecordSet) FIRecordSet->Disconnect();
     FCursorUse.End();
     FPrepareUse.End();
+    if (!FInExecute) EndExecution();  // what ran in the background has been stopped
   }
-  if (!FInExecute) EndExecution();  // what ran in the background has been stopped
   Params().DisconnectParamObjects();
   FCommand->ForgetProcCall();
 }

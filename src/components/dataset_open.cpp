@@ -26,10 +26,14 @@ void TCustomDADataSet::Prepare() {
 
 void TCustomDADataSet::UnPrepare() {
   const auto use = std::move(FPrepareUse);
-  if (!Prepared()) return TMemDataSet::UnPrepare();
-  Monitored(
-      Monitor(), TMonitorEvent::kUnprepare, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
-      [&] { TMemDataSet::UnPrepare(); });
+  if (Prepared())
+    Monitored(
+        Monitor(), TMonitorEvent::kUnprepare, *this, [&] { return GetFinalSQL(); }, &Params(), u"",
+        [&] { TMemDataSet::UnPrepare(); });
+  else
+    TMemDataSet::UnPrepare();
+  if (IsExecuting()) FICommand->Unprepare();  // it runs in the background
+  if (!FInExecute) EndExecution();
 }
 
 // --- Open

@@ -308,8 +308,4 @@ String TDASQLGenerator::GenerateTableSQL(const String& tableName, const String& 
   return sql;
 }
 
-String TDASQLGenerator::GenerateEmptyTableSQL(const String& tableName) {
-  return u"DELETE FROM " + SQLInfo().NormalizeName(tableName, QuoteNames());
-}
-
 }  // namespace tervak

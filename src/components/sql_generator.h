@@ -27,7 +27,6 @@ class TDASQLGenerator : public TObject {
   virtual String GenerateRecCountSQL(bool useBaseSQL);
   virtual String GenerateTableSQL(const String& tableName, const String& orderFields);
   virtual String GenerateSelectValues(const String& values) { return u"SELECT " + values; }
-  virtual String GenerateEmptyTableSQL(const String& tableName);
 
   // Whether the change from one record buffer to the other touches the field.
   bool IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, uint8_t* newBuf);

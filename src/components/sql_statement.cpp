@@ -20,7 +20,6 @@ void TCustomDASQL::BeforeDestruction() noexcept {
     if (!FDataSet) Monitor().ObjectDestroyed(*this);
   });
   if (!FDataSet) Quietly([&] { UnPrepare(); });
-  Quietly([&] { FExecuteUse.End(); });
   Quietly([&] {
     if (TCustomDAConnection* connection = UsedConnection()) connection->UnRegisterClient(*this);
   });
@@ -181,7 +180,6 @@ void TCustomDASQL::DoConnectionEvent(bool connecting) {
 void TCustomDASQL::ConnectChange(bool close) {
   if (FDataSet) return FDataSet->ConnectChange(close);
   UnPrepare();
-  if (!FInExecute) FExecuteUse.End();  // what ran in the background has been stopped
   FParams->DisconnectParamObjects();
   FProcCallBuilt = false;
 }
@@ -288,6 +286,7 @@ void TCustomDASQL::InternalPrepare() {
 void TCustomDASQL::UnPrepare() {
   const auto use = std::move(FPrepareUse);
   if (Prepared() || Executing()) InternalUnPrepare();
+  if (!FInExecute) FExecuteUse.End();  // what ran in the background has been stopped
 }
 
 void TCustomDASQL::InternalUnPrepare() { FCommand->Unprepare(); }

@@ -29,9 +29,9 @@ void TOraDataSetUpdater::PrepareAppend() {
 }
 
 bool TOraDataSetUpdater::PerformAppend() {
-  const TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject();
-  const bool hasOwnText = FDADataSet.UpdateSQL(T::stInsert)->Count() > 0 ||
-                          (object && const_cast<TCustomDAUpdateSQL*>(object)->SQL(T::stInsert).Count() > 0);
+  TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject();
+  const bool hasOwnText =
+      FDADataSet.UpdateSQL(T::stInsert)->Count() > 0 || (object && object->SQL(T::stInsert).Count() > 0);
   if (hasOwnText && !KeyAtInsert) FetchSequenceValue();  // the generated text does it itself
   return TDADataSetUpdater::PerformAppend();
 }

@@ -18,7 +18,6 @@ class TOraSQLGenerator : public TDASQLGenerator {
   String GenerateSelectValues(const String& values) override {
     return u"SELECT " + values + u" FROM SYS.Dual";
   }
-  String GenerateEmptyTableSQL(const String& tableName) override { return u"TRUNCATE TABLE " + tableName; }
 
  protected:
   String FieldAlias(int number) const override { return u"\"_" + IntToStr(number) + u"\""; }
