@@ -184,12 +184,8 @@ static AnsiString TimeToText(const Variant& value, bool hasZone) {
   const auto time = NewShared<TOraTimeStamp>(hasZone ? dtTimeStampTZ : dtTimeStamp);
   if (auto* object = value.IsObject() ? dynamic_cast<TOraTimeStamp*>(value.Object()) : nullptr)
     time->Assign(*object);
-  else if (value.IsStr())
-    time->SetAsString(value.ToString());
-  else if (hasZone)
-    time->SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
   else
-    time->SetAsSQLTimeStamp(value.ToSQLTimeStamp());
+    time->SetAsVariant(value);
   time->Format = hasZone ? kTimeTZFormat : kTimeFormat;
   time->Precision = 9;
   return WideToAnsi(time->GetAsString());

@@ -35,6 +35,14 @@ void TOCILoader::ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) con
   if (!isTime(column.DataType) || !isTime(type)) TCRLoader::ChangeDataType(column, type);
 }
 
+// Columns take more than their fields show: all digits of a NUMBER, the zone of a time.
+static TDataTypeCode BoundType(const TCRLoaderColumn& column) {
+  const TDataTypeCode type = column.DataType, subType = column.SubDataType;
+  if (type == dtFloat && (subType == dtNumber || subType == dtNumberFloating)) return dtNumber;
+  if (type == dtSQLTimeStamp && (subType == dtTimeStampTZ || subType == dtTimeStampLTZ)) return dtTimeStampTZ;
+  return type;
+}
+
 static bool HasSize(TDataTypeCode type) {
   switch (type) {
     case dtBlob:
@@ -75,10 +83,7 @@ void TOCILoader::PrepareInsert() {
   for (size_t i = 0; i < Columns.size(); ++i) {
     const TCRLoaderColumn& column = Columns[i];
     TOraParamDesc& param = insert->Param(static_cast<int>(i));
-    // A NUMBER that is read as a double is written with all its digits.
-    const bool isNumber = column.DataType == dtFloat &&
-                          (column.SubDataType == dtNumber || column.SubDataType == dtNumberFloating);
-    param.SetDataType(isNumber ? TDataTypeCode{dtNumber} : column.DataType);
+    param.SetDataType(BoundType(column));
     param.SetParamType(pdInput);
     param.SetNational(column.National);
     param.ObjectType = column.ObjectType;

@@ -7,7 +7,6 @@
 #include "oracle/ora_param_desc.h"
 #include "oracle/ora_time.h"
 #include "recordstore/line_breaks.h"
-#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -53,31 +52,6 @@ TDateTime ToDate(const Variant& value) {
   CannotConvert();
 }
 
-void PutTime(TOraTimeStamp& time, const Variant& value, bool hasZone) {
-  switch (value.Type()) {
-    case varDate:
-      return time.SetAsDateTime(value.ToDate());
-    case varSQLTimeStamp:
-      return time.SetAsSQLTimeStamp(value.ToSQLTimeStamp());
-    case varSQLTimeStampOffset:
-      return time.SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
-    default:
-      if (!value.IsStr()) CannotConvert();
-  }
-  // With more digits than the types of the program have: "2024-02-29 13:45:59.123456789 +05:30".
-  constexpr size_t kFraction = 19;
-  const String text = value.ToString();
-  const size_t sign = text.starts_with(u'-');  // of a year before the first
-  if (text.size() > sign + kFraction + 4 && text[sign + 4] == u'-' && text[sign + kFraction] == u'.') {
-    const String model = sign ? u"SYYYY-MM-DD HH24:MI:SS.FF" : u"YYYY-MM-DD HH24:MI:SS.FF";
-    return time.Value().Parse(text, hasZone ? model + u" TZH:TZM" : model);
-  }
-  if (hasZone)
-    time.SetAsSQLTimeStampOffset(StrToSQLTimeStampOffset(value.ToString(), 3));
-  else
-    time.SetAsSQLTimeStamp(StrToSQLTimeStamp(value.ToString()));
-}
-
 void PutBlob(TBlob& blob, const Variant& value) {
   if (value.Type() == varByteArray)
     blob.SetAsBytes(value.ByteArray());
@@ -90,8 +64,7 @@ void PutBlob(TBlob& blob, const Variant& value) {
 }
 
 void PutIntoObject(TSharedObject& object, TDataTypeCode dataType, const Variant& value) {
-  if (auto* time = dynamic_cast<TOraTimeStamp*>(&object))
-    return PutTime(*time, value, dataType == dtTimeStampTZ || dataType == dtSQLTimeStampOffset);
+  if (auto* time = dynamic_cast<TOraTimeStamp*>(&object)) return time->SetAsVariant(value);
   if (auto* blob = dynamic_cast<TBlob*>(&object)) return PutBlob(*blob, value);
   if (auto* xml = dynamic_cast<TOraXML*>(&object)) return xml->SetAsString(value.ToString());
   if (auto* any = dynamic_cast<TOraAnyData*>(&object)) return any->SetAsVariant(value);

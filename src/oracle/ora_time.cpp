@@ -2,6 +2,7 @@
 
 #include "oracle/ora_error.h"
 #include "oranet/oci_text.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -141,6 +142,32 @@ TSQLTimeStampOffset TOraTimeStamp::GetAsSQLTimeStampOffset() const {
 void TOraTimeStamp::SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& v) {
   if (v.Local() == TSQLTimeStamp()) return SetNull();
   Value().Construct(v.Year, v.Month, v.Day, v.Hour, v.Minute, v.Second, v.Fractions * 1000000, v.Offset());
+}
+
+void TOraTimeStamp::SetAsVariant(const Variant& value) {
+  switch (value.Type()) {
+    case varDate:
+      return SetAsDateTime(value.ToDate());
+    case varSQLTimeStamp:
+      return SetAsSQLTimeStamp(value.ToSQLTimeStamp());
+    case varSQLTimeStampOffset:
+      return SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
+    default:
+      if (!value.IsStr()) throw EConvertError(u"Cannot convert type");
+  }
+  // With more digits than the types of the program have: "2024-02-29 13:45:59.123456789 +05:30".
+  constexpr size_t kFraction = 19;
+  const String text = value.ToString();
+  const size_t sign = text.starts_with(u'-');  // of a year before the first
+  if (text.size() > sign + kFraction + 4 && text[sign + 4] == u'-' && text[sign + kFraction] == u'.') {
+    const String model = sign ? u"SYYYY-MM-DD HH24:MI:SS.FF" : u"YYYY-MM-DD HH24:MI:SS.FF";
+    StringView local = text;
+    return Value().Parse(text, HasZone() && TakeUtcOffset(local) ? model + u" TZH:TZM" : model);
+  }
+  if (HasZone())
+    SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
+  else
+    SetAsSQLTimeStamp(StrToSQLTimeStamp(text));
 }
 
 // --- TOraInterval

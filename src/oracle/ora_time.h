@@ -7,6 +7,7 @@
 #include "oracle/ora_value.h"
 #include "oranet/net_time.h"
 #include "runtime/datetime.h"
+#include "runtime/variant.h"
 
 namespace tervak {
 
@@ -63,6 +64,9 @@ class TOraTimeStamp : public TOraDescriptorValue {
   void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
   TSQLTimeStampOffset GetAsSQLTimeStampOffset() const;
   void SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& value);
+
+  // A date, a time stamp or a text of one in the program's form; without an offset the local one holds.
+  void SetAsVariant(const Variant& value);
 
   String Format;
   uint8_t Precision = 6;  // digits of the fraction in texts

@@ -219,7 +219,7 @@ template <class Source>
 struct RealInteger {
   static int64_t Read(const TColumnRun& run, TWireSlice cell) {
     const double value = Source::Read(run, cell);
-    if (!(value > -9.3e18 && value < 9.2e18)) ThrowOracleError(1455);
+    if (!(value >= -0x1p63 && value < 0x1p63)) ThrowOracleError(1455);
     return static_cast<int64_t>(value);
   }
 };

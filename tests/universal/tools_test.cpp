@@ -3,6 +3,7 @@
 
 #include "components/alerter.h"
 #include "runtime/scoped_value.h"
+#include "runtime/timestamp_offset.h"
 #include "universal/loader.h"
 #include "universal/metadata_dataset.h"
 #include "universal/ora_dump.h"
@@ -244,6 +245,34 @@ TEST_F(UniversalTools, ALoaderTakesColumnsOfEveryType) {
   };
   loader.Load();
   EXPECT_EQ(Rows(u"select to_char(at, 'HH24:MI:SS.FF3'), seen from moments"), u"13:45:59.125,");
+}
+
+TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
+  Run(u"create table flights (id number(1), z timestamp with time zone, l timestamp with local time zone)");
+  const Variant times[] = {StrToSQLTimeStampOffset(u"2024-02-29 13:45:59 +05:30", 3),
+                           u"2024-02-29 13:45:59 +05:30", u"2024-02-29 13:45:59.123456789 +05:30",
+                           u"2024-02-29 08:15:59"};
+  SetLocalUtcOffset(0);
+  const Finally systemZone([] { SetLocalUtcOffset({}); });
+  for (const bool directPath : {false, true}) {
+    Connection.Disconnect();
+    Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
+    if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+    Made<TUniLoader> loader;
+    loader.SetConnection(&Connection);
+    loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
+    loader.TableName = u"flights";
+    loader.OnPutData = [&](TDALoader& l) {
+      for (int row = 1; row <= 4; ++row) {
+        l.PutColumnData(0, row, row);
+        for (const int column : {1, 2}) l.PutColumnData(column, row, times[row - 1]);
+      }
+    };
+    loader.Load();
+    EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(l, 'HH24:MI') from flights order by id"),
+              u"13:45 +05:30,08:15;13:45 +05:30,08:15;13:45 +05:30,08:15;08:15 +00:00,08:15");
+    Run(u"delete from flights");
+  }
 }
 
 TEST_F(UniversalTools, ALoaderAsksForRows) {
