@@ -14,9 +14,9 @@ struct TDataConverters {
   // Null when a value of the one type cannot become one of the other.
   static TConvertProc Find(TDataTypeCode source, TDataTypeCode dest);
 
-  // --- Writers. They store `source` in the form that `dest` has in a record, and leave its length in DestLen. What does not fit is
-  // csStringTruncated or csBinaryTruncated; then the part that fits is stored when errors are ignored, and
-  // nothing when they are not.
+  // --- Writers. They store `source` in the form that `dest` has in a record, and leave its length in DestLen.
+  // What does not fit is csStringTruncated or csBinaryTruncated; then the part that fits is stored when errors
+  // are ignored, and nothing when they are not.
 
   // Text and bytes. `length` counts characters of the destination's kind, or bytes.
   static TConvertStatus Write(TConvertInfo& info, TDataTypeCode dest, const void* source, int length);
