@@ -71,6 +71,7 @@ std::vector<std::filesystem::directory_entry> Entries(const String& folder) {
   for (std::filesystem::directory_iterator it(FileNameToBytes(folder), error), end; !error && it != end;
        it.increment(error))
     entries.push_back(*it);
+  if (error) throw EFileError(Format(u"Cannot read folder \"%s\". %s", folder, error.message()));
   std::sort(entries.begin(), entries.end());
   return entries;
 }

@@ -59,7 +59,7 @@ TStatementText::TState TStatementText::Add(StringView line) {
     return TState::Open;
   }
   FText = TrimRight(FText);
-  if (!keepsEnd) FText.pop_back();
+  if (!keepsEnd) FText = TrimRight(FText.substr(0, FText.size() - 1));
   return TState::Whole;
 }
 

@@ -43,7 +43,7 @@ TEST(Statement, LosesOnlyWhatEndsIt) {
       {u"select 1 from dual", u"select 1 from dual"},
       {u"select 1 from dual;\n", u"select 1 from dual"},
       {u"select 1 from dual;\n/\n", u"select 1 from dual"},
-      {u"select 1 from dual/1h;", u"select 1 from dual/1h"},
+      {u"select 1 from dual/1h ;", u"select 1 from dual/1h"},
       {u"-- all\nselect 1\nfrom dual;", u"-- all\nselect 1\nfrom dual"},
       {u"begin null; end;", u"begin null; end;"},
       {u"begin\n  if a then b; end if;\nend;\n/", u"begin\n  if a then b; end if;\nend;"},
