@@ -8,7 +8,7 @@
 namespace tervak {
 
 // Cuts a line into fields. A field keeps its inner and trailing blanks and loses its leading ones. The delimiter
-// and the quote are whole characters of one or more bytes.
+// and the quote are texts of one or more characters.
 class TLineSplitter {
  public:
   TLineSplitter(AnsiView delimiter, AnsiView quote) : FDelimiter(delimiter), FQuote(quote) {}

@@ -37,8 +37,8 @@ class TSqlLoader {
   TSqlLoader(TCommand& command, const TTaskParams& params)
       : FCommand(command),
         FStatement(params),
-        FSplitter(FirstCharacter(DelimiterText(params.Value(u"delimiter"))),
-                  FirstCharacter(QuoteText(params.Value(u"quote")))) {
+        FSplitter(WideToAnsi(DelimiterText(params.Value(u"delimiter"))),
+                  WideToAnsi(QuoteText(params.Value(u"quote")))) {
     const String type = params.Lower(u"loadtype");
     FLoadType = type == u"update"    ? TLoadType::Update
                 : type == u"replace" ? TLoadType::Replace
@@ -60,11 +60,6 @@ class TSqlLoader {
   bool Run();
 
  private:
-  static AnsiString FirstCharacter(const String& text) {
-    const bool pair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800;
-    return WideToAnsi(text.substr(0, pair ? 2 : 1));
-  }
-
   void ChooseColumns(TBlockTextReader& reader);
   void Prepare();
 

@@ -184,10 +184,10 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
   Server.Execute(
       "insert into a (d, ts) values (to_date('-0044-03-15', 'SYYYY-MM-DD'),"
       " to_timestamp('-4712-01-01 01:02:03.5', 'SYYYY-MM-DD HH24:MI:SS.FF'))");
-  Run({"unload table=a datafile=" + File("a") + ";",
-       "load table=b delimiter=, loadtype=replace datafile=" + File("a") + ";",
-       "unload table=b datafile=" + File("b") + ";"});
-  EXPECT_THAT(Read("a"), HasSubstr("-0044-03-15,-4712-01-01 01:02:03.500000"));
+  Run({"unload table=a delimiter=\"||\" datafile=" + File("a") + ";",
+       "load table=b delimiter=\"||\" loadtype=replace datafile=" + File("a") + ";",
+       "unload table=b delimiter=\"||\" datafile=" + File("b") + ";"});
+  EXPECT_THAT(Read("a"), HasSubstr("-0044-03-15||-4712-01-01 01:02:03.500000"));
   EXPECT_EQ(Read("a"), Read("b"));
 
   Run(
