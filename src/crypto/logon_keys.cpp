@@ -127,11 +127,11 @@ Bytes SessionKey(const TLogonChallenge& challenge, const Bytes& client, const By
     return Pbkdf2(AsBytes(both), challenge.MixingSalt, challenge.MixingRounds, length);
   }
   const size_t count = challenge.Verifier == kVerifier10g ? 16 : 24;
-  Bytes mixed(count);
+  std::array<uint8_t, 24> mixed;
   for (size_t i = 0; i < count; ++i) mixed[i] = client[16 + i] ^ server[16 + i];
   Bytes key = Digest(EVP_md5(), std::span(mixed).first(16));
   if (count == 24) {
-    const Bytes second = Digest(EVP_md5(), std::span(mixed).subspan(16));
+    const Bytes second = Digest(EVP_md5(), std::span(mixed).last(8));
     key.insert(key.end(), second.begin(), second.begin() + 8);
   }
   return key;

@@ -284,7 +284,7 @@ double TOCINumber::ToReal(std::span<const uint8_t> value) {
   if (std::abs(power) > 22) {  // no double is such a power of 10, and the nearest value takes more care
     char text[32];
     if (d.Count > 8) mantissa = mantissa * 100 + d.Digit(8);
-    char* end = std::to_chars(text, std::end(text), mantissa).ptr;
+    char* end = std::to_chars(text, text + 20, mantissa).ptr;
     *end++ = 'e';
     end = std::to_chars(end, std::end(text), d.Count > 8 ? power - 2 : power).ptr;
     std::from_chars(text, end, result);

@@ -71,7 +71,7 @@ TConvertStatus DateToText(TConvertInfo& info, TDataTypeCode dest) {
   if constexpr (S == dtSQLTimeStampOffset) {
     const auto value = Marshal::Read<TSQLTimeStampOffset>(info.Source);
     date = ReadSQLTimeStamp(value.Local());
-    zone = u" " + UtcOffsetToStr(value.Offset());
+    zone.append(1, u' ').append(UtcOffsetToStr(value.Offset()));
   } else {
     date = ReadDate<S>(info.Source);
   }
