@@ -166,8 +166,9 @@ class TReader : public TMessageFields {
 TEST_F(MonitorTest, TheApplicationGetsPacketsInOrder) {
   TListener application;
   FMonitor->SetTraceClientOptions({.Port = application.Port});
-  const String longText = u"DELETE FROM EMP WHERE NAME = '" + String(50000, u'ё') + u"'";
+  const String longText = u"DELETE FROM EMP WHERE ID = :ID AND NAME = '" + String(50000, u'ё') + u"'";
   FStatement.SetSQL(longText);
+  FStatement.ParamByName(u"ID").SetAsInteger(5);
   FStatement.Execute();
   FMonitor.reset();
 
@@ -198,6 +199,8 @@ TEST_F(MonitorTest, TheApplicationGetsPacketsInOrder) {
         EXPECT_EQ(begin->SQL, longText);
         EXPECT_EQ(begin->Object.Type, 3);
         EXPECT_EQ(begin->Parent.Name, u"Main");
+        ASSERT_EQ(begin->Params.size(), 1u);
+        EXPECT_EQ(begin->Params[0].Name + u"=" + begin->Params[0].Value, u"ID=5");
       }
     } else if (auto* end = dynamic_cast<TEventEndMessage*>(message.get())) {
       EXPECT_EQ(end->EventID, started);
