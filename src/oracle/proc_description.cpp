@@ -94,7 +94,7 @@ struct TProcPlace {
 TProcPlace FindProcedure(TCRConnection& connection, const String& procedure) {
   const auto command = connection.GetInternalCommand();
   command->SetSQL(
-      u"begin sys.dbms_utility.name_resolve(:name, 1, :owner, :package, :procedure, :link, :kind, :id); "
+      u"begin sys.dbms_utility.name_resolve(:vname, 1, :vowner, :vpackage, :vproc, :vlink, :vkind, :vid); "
       u"end;");
   TParamDescs& params = command->Params;
   for (int i = 0; i < params.Count(); ++i) {
