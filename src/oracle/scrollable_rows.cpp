@@ -2,6 +2,7 @@
 // again when somebody goes there. Records have their rows' positions as order.
 #include "oracle/oci_command.h"
 #include "oracle/oci_record_set.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -40,8 +41,12 @@ void TOCIRecordSet::SetToBegin() {
 void TOCIRecordSet::ScrollToEnd() {
   TBlockHeader* const block = AllocFetchBlock();
   try {
+    const ScopedValue wait(Command().Connection().ErrorsWait, true);
     DefineBlock(block);
     FRecordCount = Command().FetchLast();
+  } catch (EDAError& error) {
+    GiveBackFetchBlock(block);
+    Command().Connection().RaiseError(error);
   } catch (...) {
     GiveBackFetchBlock(block);
     throw;

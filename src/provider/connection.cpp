@@ -304,7 +304,7 @@ void TCRConnection::DoError(EDAError& error, bool& fail) {
 
 void TCRConnection::RaiseError(EDAError& error) {
   bool fail = true;
-  DoError(error, fail);
+  if (!ErrorsWait) DoError(error, fail);
   if (fail) error.Raise();
   Abort();
 }

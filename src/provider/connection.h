@@ -83,6 +83,9 @@ class TCRConnection : public TObject {
   virtual void DoError(EDAError& error, bool& fail);
   // DoError, then the error itself, or EAbort when the owner dealt with it.
   [[noreturn]] void RaiseError(EDAError& error);
+  // While it is on, RaiseError only raises. Whoever sets it calls RaiseError again when it is off: the owner may
+  // close what is at work.
+  bool ErrorsWait = false;
 
   // `fail`: the error is to be raised. `reconnect` comes in as attempt > 0. `reexecute`: after the reconnect
   // the operation is to be repeated. Attempts count from 0.

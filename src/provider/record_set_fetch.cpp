@@ -2,6 +2,7 @@
 
 #include "common/memory.h"
 #include "provider/record_set.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -29,9 +30,8 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
     } catch (EDAError& error) {
       (fetchBack ? FBof : FEof) = true;
       DoAfterFetch();
-      // The connection's owner hears of its loss now that no call is under way; it may close this record set.
-      if (error.IsFatalError()) FCommand->GetConnection()->RaiseError(error);
-      throw;
+      // The connection's owner hears of it now that the block is gone; it may close this record set.
+      FCommand->GetConnection()->RaiseError(error);
     } catch (...) {
       (fetchBack ? FBof : FEof) = true;
       DoAfterFetch();
@@ -122,6 +122,7 @@ bool TCRRecordSet::InternalFetch(bool fetchBack) {
   TBlockHeader* const block = AllocFetchBlock();
   int rows;
   try {
+    const ScopedValue wait(FCommand->GetConnection()->ErrorsWait, true);
     rows = FetchBlock(block, fetchBack);
   } catch (...) {
     GiveBackFetchBlock(block);

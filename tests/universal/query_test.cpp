@@ -200,6 +200,21 @@ TEST_F(TUniversalTest, RefreshOutlivesALostConnection) {
   }
 }
 
+// The connection's answer to the error may close the dataset that is fetching.
+TEST_F(TUniversalTest, AFetchMayFindTheConnectionLost) {
+  for (const bool failover : {false, true}) {
+    Connection.Options.LocalFailover = failover;
+    Query.SetSQL(u"select * from emp");
+    Query.SetFetchRows(2);
+    Query.Open();
+    Query.Next();
+    Server->DropSessions();
+    EXPECT_EQ(MessageOf([&] { Query.Next(); }), u"ORA-03113: end-of-file on communication channel");
+    Query.Close();
+    EXPECT_EQ(Rows(u"select dummy from dual"), u"X");
+  }
+}
+
 // All datasets meet the new session, not only the one that found the old one lost.
 TEST_F(TUniversalTest, DetailsOutliveALostConnectionThatTheirMasterFinds) {
   Connection.Options.LocalFailover = true;
