@@ -10,24 +10,32 @@ namespace tervak {
 
 namespace {
 
-bool IsDateField(const TExpressionNode* node) {
-  return node->Type == ntField && IsDateType(node->Field->GetMapDataType());
-}
-
 bool IsBooleanField(const TExpressionNode* node) {
   return node->Type == ntField && node->Field->GetMapDataType() == dtBoolean;
 }
 
 bool IsBytesField(const TExpressionNode* node) {
-  if (node->Type != ntField) return false;
-  const TDataTypeCode type = node->Field->GetMapDataType();
-  return type == dtBytes || type == dtVarBytes || type == dtExtVarBytes;
+  return node->Type == ntField && IsBytesType(node->Field->GetMapDataType());
 }
 
-void TextToDate(Variant& value) {
+// What is compared with a field, in the form that the field's values have.
+void ToTypeOf(const TExpressionNode* field, Variant& value) {
+  if (field->Type != ntField) return;
+  const TDataTypeCode type = field->Field->GetMapDataType();
+  if (type == dtSingle) {  // its 0.1 is another number than a double's
+    const auto number = value.IsStr()       ? TryStrToFloat(value.ToString())
+                        : value.IsNumeric() ? std::optional(value.ToDouble())
+                                            : std::nullopt;
+    if (number) value = double{static_cast<float>(*number)};
+    return;
+  }
   if (!value.IsStr()) return;
-  const auto date = TryStrToDateTime(value.ToString());
-  value = Variant::Date(date ? *date : value.ToDate());
+  if (IsDateType(type)) {
+    const auto date = TryStrToDateTime(value.ToString());
+    value = Variant::Date(date ? *date : value.ToDate());
+  } else if (type == dtSQLTimeStampOffset) {
+    value = value.ToSQLTimeStampOffset();
+  }
 }
 
 void ChangeCase(Variant& value, bool upper) {
@@ -38,7 +46,7 @@ void ChangeCase(Variant& value, bool upper) {
 // The form in which an operand is compared with another one: bytes as the digits that their field shows.
 void Adapt(Variant& operand, const TExpressionNode* own, const TExpressionNode* other, bool caseInsensitive) {
   if (operand.IsClear()) return;
-  if (IsDateField(other)) TextToDate(operand);
+  ToTypeOf(other, operand);
   if (operand.Type() == varByteArray && IsBytesField(own))
     operand = BinToHex(operand.ByteArray());
   else if (IsBytesField(other))

@@ -207,7 +207,8 @@ String TData::ComparedText(const TFieldValue& value) {
     return String(WideOf(value, copy));
   }
   if (IsIntegerType(value.DataType)) return GetDataAsVariant(value).ToString();
-  if (IsRealType(value.DataType)) return FloatToStr(ReadReal(RecordSetClass(), value));
+  if (IsRealType(value.DataType))
+    return FloatToStr(ReadReal(RecordSetClass(), value), value.DataType == dtSingle ? 7 : 15);
   if (RecordSetClass().IsBlobDataType(value.DataType))
     return static_cast<TBlob*>(Marshal::ReadPtr<TSharedObject>(value.Data))->GetAsWideString();
   throw EConvertError(u"Cannot convert type");
@@ -230,6 +231,7 @@ int TData::CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompa
       return CompareTexts(textA, textB, options);
     }
     if (b.DataType == dtBCD || b.DataType == dtFMTBCD) options = options | vcCaseInsensitive;
+    if (b.DataType == dtBlob) options = options | vcBinary;  // bytes, not letters of a language
   }
   if (IsAnsiText(type) || IsWideText(type)) {
     String copyA, copyB;

@@ -58,6 +58,9 @@ enum : TDataTypeCode {
 
 // Groups of them; the types that providers add belong to none.
 constexpr bool IsTextType(TDataTypeCode type) { return type >= dtString && type <= dtExtWideString; }
+constexpr bool IsBytesType(TDataTypeCode type) {
+  return type == dtBytes || type == dtVarBytes || type == dtExtVarBytes;
+}
 constexpr bool IsHeapType(TDataTypeCode type) {
   return type == dtExtString || type == dtExtWideString || type == dtExtVarBytes;
 }

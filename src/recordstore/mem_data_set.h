@@ -233,6 +233,7 @@ class TMemDataSet : public TDataSet {
  private:
   friend class TDADetailDataLink;
   class CacheBuffers;  // the two buffers, for as long as cached updates are processed
+  class Search;
 
   TMemData* MemData() const { return dynamic_cast<TMemData*>(FData.get()); }
   TFieldDesc* GetCalcFieldDesc(const TField& field);

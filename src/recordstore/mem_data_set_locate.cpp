@@ -81,7 +81,9 @@ TFieldValue TMemDataSet::ConvertLocateValues(const Variant& value, TDataTypeCode
     case dtMemo:
     case dtVariant:
     case dtGuid: {
-      const AnsiString text = value.ToAnsi();
+      const AnsiString text = value.Type() == varByteArray
+                                  ? AnsiString(value.ByteArray().begin(), value.ByteArray().end())
+                                  : value.ToAnsi();
       const bool inRecord = type == dtString || type == dtExtString;
       if (text.empty() && inRecord && (FData->SetEmptyStrToNull || FData->EmptyStrIsNull))
         return NullKey(dtString);
@@ -211,6 +213,23 @@ class TSearchKeys {
     return 0;
   }
 
+  // The first of the records `low` to `high`, or the last one, that has the keys of the sort columns; 0 = none.
+  // at(number) gives a record.
+  template <class At>
+  size_t FindSorted(size_t low, size_t high, bool last, At at) const {
+    const size_t first = low, end = high + 1;
+    for (high = end; low < high;) {  // to the first record that is not before the keys, or is behind them
+      const size_t middle = low + (high - low) / 2;
+      const int order = CompareSorted(at(middle));
+      if (order > 0 || (order == 0 && last))
+        low = middle + 1;
+      else
+        high = middle;
+    }
+    if (last) --low;
+    return low >= first && low < end && CompareSorted(at(low)) == 0 ? low : 0;
+  }
+
   // 0 = matches; below 0 the first key that differs sorts before the record's value.
   int Compare(uint8_t* record) const {
     for (size_t i = 0; i < FFields.size(); ++i) {
@@ -242,6 +261,29 @@ class TSearchKeys {
 
 // --- The search
 
+// Puts the store's cursor back, unless the search ends on the record that was found.
+class TMemDataSet::Search {
+ public:
+  explicit Search(TMemDataSet& dataSet) : FDataSet(dataSet) {
+    dataSet.FData->GetBookmark(FStart);
+    dataSet.FLocating = true;
+  }
+  ~Search() {
+    TData& data = *FDataSet.FData;
+    Quietly([&] {
+      if (!Stay && !(data.GetBOF() && data.GetEOF())) data.SetToBookmark(&FStart);
+    });
+    FDataSet.FLocating = false;
+  }
+  Search(const Search&) = delete;
+  Search& operator=(const Search&) = delete;
+  bool Stay = false;
+
+ private:
+  TMemDataSet& FDataSet;
+  TRecBookmark FStart;
+};
+
 bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& values, int options,
                                bool keepPosition) {
   if (fields.empty()) return false;
@@ -249,22 +291,6 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
   UpdateCursorPos();
   CursorPosChanged();
 
-  struct Search {  // what must be put back, whatever happens
-    TMemDataSet& DataSet;
-    TRecBookmark Start;
-    bool Stay = false;
-    explicit Search(TMemDataSet& dataSet) : DataSet(dataSet) {
-      dataSet.FData->GetBookmark(Start);
-      dataSet.FLocating = true;
-    }
-    ~Search() {
-      TData& data = *DataSet.FData;
-      Quietly([&] {
-        if (!Stay && !(data.GetBOF() && data.GetEOF())) data.SetToBookmark(&Start);
-      });
-      DataSet.FLocating = false;
-    }
-  };
   const bool up = options & loUp, next = options & loNext, nearest = options & loNearest;
   uint8_t* const record = SpareBuffer();
   ReleaseRecBuf(record, true);
@@ -292,22 +318,13 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
         return record;
       };
       const size_t current = static_cast<size_t>(std::max(FData->GetRecordNo(), 0));
-      size_t low = next && !up ? current + 1 : 1;
-      size_t high = mem->FillRecordNoCache().size() + 1;
-      if (up && current > 0) high = std::min(high, current);
-      const size_t first = low, end = high;
-      while (low < high) {  // the first record that is not before the keys; upwards the first behind them
-        const size_t middle = low + (high - low) / 2;
-        const int order = keys.CompareSorted(at(middle));
-        if (order > 0 || (order == 0 && up))
-          low = middle + 1;
-        else
-          high = middle;
-      }
-      if (up) --low;
-      standing = low >= first && low < end && keys.CompareSorted(at(low)) == 0;
+      const size_t count = mem->FillRecordNoCache().size();
+      const size_t low = next && !up ? current + 1 : 1;
+      const size_t high = up && current > 0 ? std::min(count, current - 1) : count;
+      const size_t recNo = keys.FindSorted(low, high, up, at);
+      standing = recNo != 0;
       scan = standing;
-      if (standing) FData->SetRecordNo(static_cast<int>(low));
+      if (standing) FData->SetRecordNo(static_cast<int>(recNo));
     } else if (!next && !up) {
       FData->SetToBegin();
     }

@@ -385,6 +385,57 @@ TEST(DataSet, Locates) {
   EXPECT_EQ(find(1, loUp), 2);
 }
 
+// By its value, by the text that its field shows, by a filter with that text, and by a master.
+TEST(DataSet, FindsEveryTypeOfValue) {
+  const struct {
+    Column Of;
+    Variant Other, Value;
+  } cases[] = {
+      {{u"C", dtUInt64}, 5, uint64_t{18446744073709551615u}},
+      {{u"C", dtInt64}, 5, int64_t{-9007199254740993}},
+      {{u"C", dtSingle}, 5, 0.1},
+      {{u"C", dtFloat}, 5, 0.1},
+      {{u"C", dtBCD, 10, 4}, 5, 0.1},
+      {{u"C", dtFMTBCD, 38, 10}, 5, u"12345678901234567890.5"},
+      {{u"C", dtDate}, Variant::Date(3), Variant::Date(45000)},
+      {{u"C", dtTime}, Variant::Date(0.1), Variant::Date(0.25)},
+      {{u"C", dtDateTime}, Variant::Date(3), Variant::Date(-5.75)},
+      {{u"C", dtSQLTimeStamp}, Variant::Date(3), Variant::Date(45000.123)},
+      {{u"C", dtSQLTimeStampOffset}, Variant::Date(3), Variant::Date(45000.123)},
+      {{u"C", dtBoolean}, false, true},
+      {{u"C", dtVarBytes, 4}, Bytes{1}, Bytes{2, 3}},
+      {{u"C", dtMemo}, u"b", u"x\u00E4"},
+      {{u"C", dtWideMemo}, u"b", u"x\u00E4"},
+      {{u"C", dtGuid, 38}, u"{1}", u"{A0000000-0000-0000-0000-00000000000B}"},
+  };
+  for (auto& c : cases)
+    for (const char16_t* order : {u"", u"C"}) {
+      SCOPED_TRACE(std::to_string(c.Of.Type) + ToUtf8(order));
+      Made<TTestDataSet> master(std::vector<Column>{c.Of}, Rows{{c.Value}});
+      Made<TTestDataSet> data(std::vector<Column>{c.Of, {u"NO", dtInt32}},
+                              Rows{{c.Other, 1}, {c.Value, 2}, {Variant::Null(), 3}});
+      master.Open();
+      data.SetIndexFieldNames(order);
+      data.Open();
+      const String text = master.Text(u"C");
+      for (const Variant& key : {master.FieldByName(u"C").Value(), Variant(text)}) {
+        data.First();
+        EXPECT_TRUE(data.Locate(u"C", key)) << ToUtf8(text);
+        EXPECT_EQ(data.Text(u"NO"), u"2");
+      }
+      data.SetFilter(u"C = '" + text + u"'");
+      data.SetFiltered(true);
+      EXPECT_EQ(data.All(u"NO"), u"2");
+      data.SetFiltered(false);
+      Made<TDataSource> source;
+      source.SetDataSet(&master);
+      data.SetMasterFields(u"C");
+      data.SetDetailFields(u"C");
+      data.SetMasterSource(&source);
+      EXPECT_EQ(data.All(u"NO"), u"2");
+    }
+}
+
 TEST(DataSet, Filters) {
   Made<TTestDataSet> data(People, PeopleRows);
   data.Open();
