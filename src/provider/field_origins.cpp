@@ -9,20 +9,6 @@ namespace tervak {
 
 // --- TCRFieldDesc
 
-void TCRFieldDesc::Assign(const TFieldDesc& source) {
-  TFieldDesc::Assign(source);
-  if (const auto* other = dynamic_cast<const TCRFieldDesc*>(&source)) {
-    DBType = other->DBType;
-    DBLength = other->DBLength;
-    DBScale = other->DBScale;
-    MapRule = other->MapRule;
-    Converter = other->Converter;
-    MapLength = other->MapLength;
-    MapScale = other->MapScale;
-    MapHasValueLen = other->MapHasValueLen;
-  }
-}
-
 const String& TCRFieldDesc::GetActualNameForSQL(const TSQLInfo& sqlInfo, bool quoteNames) {
   String& name = FNameForSQL[quoteNames];
   if (name.empty()) name = quoteNames ? sqlInfo.Quote(ActualName()) : sqlInfo.QuoteIfNeed(ActualName());

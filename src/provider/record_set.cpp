@@ -344,7 +344,7 @@ void TCRRecordSet::DeleteRecord() {
     TMemData::DeleteRecord();
     return;
   }
-  DoPerformDelete();
+  Call(OnPerformDelete);
   const int order = FCurrentItem->Order;
   if (FCurrentItem->Next) {
     RemoveRecord();

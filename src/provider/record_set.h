@@ -32,7 +32,6 @@ class TCRFieldDesc : public TFieldDesc {
 
   TDataTypeCode GetMapDataType() const override { return Converter ? Converter->DestType : DataType(); }
   int GetMapLength() const override { return Converter ? MapLength : Length; }
-  void Assign(const TFieldDesc& source) override;
 
   // The column's own name as SQL text has it, quoted always or only when it must be. Kept: an actual name
   // that changes later is not seen.

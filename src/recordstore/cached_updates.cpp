@@ -157,7 +157,7 @@ void TMemData::RevertItem(TItemHeader* item) {
     item->UpdateResult = uaNotApplied;
     item->FilterState = fsUnknown;
   }
-  DoPerformLock();
+  Call(OnPerformLock);
 }
 
 void TMemData::RevertRecord() {
@@ -170,7 +170,7 @@ void TMemData::RevertRecord() {
 
 void TMemData::CancelUpdates() {
   if (!FCacheHead) return;
-  DoPerformRefreshRecord();
+  Call(OnPerformRefreshRecord);
   while (FCacheHead) {
     TItemHeader* const item = FCacheHead->Item;
     RemoveCacheItem(item);
@@ -263,7 +263,7 @@ void TMemData::ApplyUpdates(int kinds) {
       const bool fromStart = FCacheChanges != changes || action == uaRetry;
       entry = nextDue(fromStart ? FCacheHead : entry);
     }
-    DoAfterApplyUpdates();
+    Call(OnApplyUpdatesDone);
     if (isOpen()) SettleBatch(uaApplied);
   } catch (...) {
     if (isOpen()) {  // the failing record stays current
@@ -275,7 +275,7 @@ void TMemData::ApplyUpdates(int kinds) {
   if (!isOpen()) return;
   if (!remembered.Item || HasItem(&remembered)) FCurrentItem = remembered.Item;
   ReorderAllItems();
-  DoPerformUnLock();
+  Call(OnPerformUnLock);
 }
 
 // Sends one record and notes the outcome.
@@ -325,7 +325,7 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
                                       : TCacheItem::Done;
   };
   try {
-    DoApplyRecord(kind, action, isLast);
+    if (OnApplyRecord) OnApplyRecord(kind, action, isLast);
   } catch (...) {
     finish(false);
     throw;

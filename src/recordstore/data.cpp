@@ -410,7 +410,7 @@ int TData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
   return (a->Order > b->Order) - (a->Order < b->Order);
 }
 
-// --- Cached updates, filters and hooks
+// --- Cached updates and filters
 
 void TData::SetCachedUpdates(bool value) {
   if (value != FCachedUpdates) {
@@ -430,23 +430,6 @@ String TData::GetFilterText() const { return FFilter ? FFilter->Text() : String(
 
 bool TData::HasFilter() const {
   return FCachedUpdates || OnFilterRecord || OnMasterDetailFilter || (FFilter && FFilter->Root());
-}
-
-namespace {
-void Call(const std::function<void()>& hook) {
-  if (hook) hook();
-}
-}  // namespace
-
-void TData::DoPerformAppend() { Call(OnPerformAppend); }
-void TData::DoPerformDelete() { Call(OnPerformDelete); }
-void TData::DoPerformUpdate() { Call(OnPerformUpdate); }
-void TData::DoPerformLock() { Call(OnPerformLock); }
-void TData::DoPerformUnLock() { Call(OnPerformUnLock); }
-void TData::DoPerformRefreshRecord() { Call(OnPerformRefreshRecord); }
-void TData::DoAfterApplyUpdates() { Call(OnApplyUpdatesDone); }
-void TData::DoApplyRecord(TUpdateKind kind, TUpdateAction& action, bool isLast) {
-  if (OnApplyRecord) OnApplyRecord(kind, action, isLast);
 }
 
 }  // namespace tervak

@@ -81,7 +81,7 @@ class TData : public TObject {
   Own<TFieldDesc> CreateFieldDesc() const { return RecordSetClass().CreateFieldDesc(); }
   // Adds the attributes of an object type as fields below `parent`, and theirs.
   void AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent);
-  virtual String GetArrayFieldName(TObjectType* type, int index);
+  String GetArrayFieldName(TObjectType* type, int index);
   virtual void InitFields();  // describes the fields and lays out the record
   virtual void ClearFields();
   virtual bool FieldListDependsOnParams() { return false; }
@@ -94,7 +94,7 @@ class TData : public TObject {
   int CalcRecordSize() const { return FCalcRecordSize; }
   int CalcDataSize() const { return FCalcDataSize; }
   virtual int GetIndicatorItemSize() { return 1; }
-  virtual int GetIndicatorSize() { return GetIndicatorItemSize() * FFields->Count(); }
+  int GetIndicatorSize() { return GetIndicatorItemSize() * FFields->Count(); }
   int IndicatorOffset(const TFieldDesc* field);
 
   // --- Record buffers
@@ -105,9 +105,9 @@ class TData : public TObject {
   void FreeComplexFields(uint8_t* recBuf, bool withBlobs);
   void CopyComplexFields(const uint8_t* source, uint8_t* dest, bool withBlobs);
   virtual void CreateComplexField(uint8_t* recBuf, const TFieldDesc* field);
-  virtual void FreeComplexField(uint8_t* recBuf, const TFieldDesc* field);
+  void FreeComplexField(uint8_t* recBuf, const TFieldDesc* field);
   virtual void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc* field);
-  virtual void AddRefComplexFields(uint8_t* recBuf, bool createMissing = false);
+  void AddRefComplexFields(uint8_t* recBuf, bool createMissing = false);
   std::function<void()> OnDropValues;  // values of records go that a dataset may still show
   // Completes a record of which only a part was fetched; field null = whatever field.
   virtual void EnsureRecordFetched(uint8_t*, const TFieldDesc* = nullptr) {}
@@ -124,11 +124,11 @@ class TData : public TObject {
 
   // --- Values in the forms of the dataset's fields. False for a null; blobs and objects are delivered all
   // the same. Text gets a NUL behind it. Dest null only asks.
-  virtual bool GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint16_t& dataLen,
-                        bool needConvert = true);
+  bool GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint16_t& dataLen,
+                bool needConvert = true);
   // Source null = null. `isDatabaseValue`: taken as it is, without rounding.
-  virtual void PutField(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
-                        bool needConvert = true, bool isDatabaseValue = false);
+  void PutField(const TFieldDesc* field, uint8_t* recBuf, const void* source, uint16_t len,
+                bool needConvert = true, bool isDatabaseValue = false);
   virtual void GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest,
                             bool needConvert);
   virtual void PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const void* source, uint16_t len,
@@ -144,15 +144,15 @@ class TData : public TObject {
   virtual void DecryptFieldData(const TFieldDesc*, TFieldValue&) {}
 
   // --- Fields of objects
-  virtual void GetChildField(const TFieldDesc* field, uint8_t* recBuf, TFieldValue& value);
-  virtual bool GetChildFieldIsNull(const TFieldDesc* field, uint8_t* recBuf);
+  void GetChildField(const TFieldDesc* field, uint8_t* recBuf, TFieldValue& value);
+  bool GetChildFieldIsNull(const TFieldDesc* field, uint8_t* recBuf);
   void PutChildField(const TFieldDesc* field, uint8_t* recBuf, const void* value, uint16_t len);
 
   // --- Variants
-  virtual Variant GetFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback = false);
-  virtual Variant GetMappedFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback = false);
-  virtual void PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Variant& value,
-                                 bool isDatabaseValue = false);
+  Variant GetFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback = false);
+  Variant GetMappedFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback = false);
+  void PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Variant& value,
+                         bool isDatabaseValue = false);
   virtual Variant GetDataAsVariant(const TFieldValue& value, bool useRollback = false);
   virtual void PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue = false);
 
@@ -160,7 +160,7 @@ class TData : public TObject {
   virtual int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options);
   int CompareFieldValue(const TFieldValue& value, const TFieldDesc* field, uint8_t* recBuf,
                         TValueCompareOptions options = vcNone, bool useMapped = false);
-  virtual TValueCompareOptions GetSortOptions(TSortType type);
+  TValueCompareOptions GetSortOptions(TSortType type);
 
   // --- Blobs of a record
   TSharedObject* GetFieldObject(const TFieldDesc* field, const uint8_t* recBuf) const;  // not counted
@@ -188,7 +188,7 @@ class TData : public TObject {
   // The dataset's edit: the stored record gets complex values of its own, so that recBuf keeps the old ones.
   virtual void EditRecord(uint8_t* recBuf);
   virtual void PostRecord(uint8_t* recBuf);
-  virtual void CancelRecord(uint8_t* recBuf);
+  void CancelRecord(uint8_t* recBuf);
   virtual bool GetEOF() { return FEof; }
   virtual bool GetBOF() { return FBof; }
   virtual void SetToBegin();
@@ -280,14 +280,9 @@ class TData : public TObject {
   bool MatchesList(TComparedConstants& constants, const String& text) const;
   bool EvalComparison(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value);
 
-  virtual void DoPerformAppend();
-  virtual void DoPerformDelete();
-  virtual void DoPerformUpdate();
-  virtual void DoPerformLock();
-  virtual void DoPerformUnLock();
-  virtual void DoPerformRefreshRecord();
-  virtual void DoApplyRecord(TUpdateKind kind, TUpdateAction& action, bool isLast);
-  void DoAfterApplyUpdates();
+  static void Call(const std::function<void()>& hook) {
+    if (hook) hook();
+  }
 
   Own<TFieldDescs> FFields;
   Own<TFilter> FFilter;

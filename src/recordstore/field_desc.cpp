@@ -149,23 +149,6 @@ void TFieldDesc::SetParentField(TFieldDesc* parent) {
   FParentField = parent;
 }
 
-void TFieldDesc::Assign(const TFieldDesc& source) {
-  SetName(source.FName);
-  SetActualName(source.FActualName);
-  SetDataType(source.FDataType);
-  SetSubDataType(source.FSubDataType);
-  Length = source.Length;
-  CharLength = source.CharLength;
-  Scale = source.Scale;
-  Size = source.Size;
-  Offset = source.Offset;
-  DataOffset = source.DataOffset;
-  NullOffset = source.NullOffset;
-  Required = source.Required;
-  FieldNo = source.FieldNo;
-  FFlags = source.FFlags;
-}
-
 TFieldDesc* TFieldDescs::Add(Own<TFieldDesc> field) {
   FNames.clear();
   field->FList = this;

@@ -68,9 +68,6 @@ class TFieldDesc : public TObject {
   bool IsComplex() const { return FFlags.Complex; }
   bool HasValueLen() const { return FFlags.ValueLen; }
 
-  // Copies name, type with its flags, length, scale, place in the record, Required and FieldNo.
-  virtual void Assign(const TFieldDesc& source);
-
   uint16_t Length = 0;  // what fits: bytes of 8-bit text, units of UTF-16, bytes, or digits
   uint16_t CharLength =
       0;                 // of text: characters, as the data source declares them and fields show; 0 = Length

@@ -200,7 +200,7 @@ void TMemData::AppendRecord(uint8_t* recBuf) {
 void TMemData::InsertRecord(uint8_t* recBuf) {
   if (!FCachedUpdates) {
     const StillFilled filled(*this);
-    DoPerformAppend();
+    Call(OnPerformAppend);
     filled.Check();
   }
   TItemHeader* old = FCurrentItem;
@@ -222,7 +222,7 @@ void TMemData::UpdateRecord(uint8_t* recBuf) {
   const bool wasHidden = OmitRecord(FCurrentItem);
   if (!FCachedUpdates) {
     const StillFilled filled(*this);
-    DoPerformUpdate();
+    Call(OnPerformUpdate);
     filled.Check();
     Assert(FCurrentItem != nullptr, "There is no current record");
   } else if (!LocalUpdate) {
@@ -289,7 +289,7 @@ void TMemData::DeleteRecord() {
   if (!FCachedUpdates) {
     const StillFilled filled(*this);
     EnsureRecordFetched(FCurrentItem->Record());
-    DoPerformDelete();
+    Call(OnPerformDelete);
     filled.Check();
   }
   RemoveRecord();

@@ -154,6 +154,7 @@ TFieldClass TMemDataSet::GetFieldClass(const TFieldDef& def) {
 
 bool TMemDataSet::AcceptFieldForDef(const TField& field, const TFieldDef& def) {
   const TFieldType type = field.DataType();
+  if ((type == ftDate || type == ftTime) && def.DataType == ftDateTime) return true;  // one part of it
   if (type == ftFloat || type == ftCurrency) return def.DataType == ftFloat || def.DataType == ftCurrency;
   if (def.DataType == ftTimeStampTZ) return type == ftTimeStampTZ || type == ftTimeStampOffset;
   return TDataSet::AcceptFieldForDef(field, def);
@@ -250,20 +251,9 @@ bool TMemDataSet::GetFieldData(TField& field, void* buffer, uint16_t& length) {
   if (!desc) return false;
   if (!buffer) return !FData->GetNull(desc, recBuf);
   if (!FData->GetField(desc, recBuf, buffer, length)) return false;
-  switch (field.DataType()) {
-    case ftSmallint:
-    case ftWord:
-      if (desc->Size == 1) Marshal::WriteByte(buffer, 1, 0);
-      break;
-    case ftDate:
-    case ftTime:
-      if (IsPartOfDateTime(field, desc)) {
-        const TTimeStamp stamp = MSecsToTimeStamp(std::round(Marshal::Read<double>(buffer)));
-        Marshal::WriteInt32(buffer, 0, field.DataType() == ftDate ? stamp.Date : stamp.Time);
-      }
-      break;
-    default:
-      break;
+  if (IsPartOfDateTime(field, desc)) {
+    const TTimeStamp stamp = MSecsToTimeStamp(std::round(Marshal::Read<double>(buffer)));
+    Marshal::WriteInt32(buffer, 0, field.DataType() == ftDate ? stamp.Date : stamp.Time);
   }
   return true;
 }

@@ -636,6 +636,8 @@ TEST(DataSet, UsersFieldsMayDifferInWidthFromTheirColumns) {
       {{u"C", dtWideString, 9}, DefaultFieldClass(ftString), u"\u4F60x", u"\u4F60x"},
       {{u"C", dtBytes, 2}, DefaultFieldClass(ftVarBytes), Bytes{1, 255}, u"01FF"},
       {{u"C", dtVarBytes, 3}, DefaultFieldClass(ftBytes), Bytes{1}, u"01"},
+      {{u"C", dtDateTime}, DefaultFieldClass(ftDate), Variant::Date(45000.25), u"2023-03-15"},
+      {{u"C", dtDateTime}, DefaultFieldClass(ftTime), Variant::Date(45000.25), u"06:00:00"},
   };
   for (auto& c : cases) {
     Made<TTestDataSet> data(std::vector<Column>{c.Of}, Rows{{c.Stored}});
