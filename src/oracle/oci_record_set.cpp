@@ -361,12 +361,15 @@ bool TOCIRecordSet::FinishFetch() {
       Command().Connection().RaiseError(e);  // the thread could not ask its owner
     }
   }
+  const auto goesOn = [this, filling = RefreshIteration()] {  // no handler has closed it, or opened it anew
+    return !FThread && !IsFetchIdle() && RefreshIteration() == filling;
+  };
   if (opening && OnAfterExecFetch) OnAfterExecFetch(true);
-  if (FFetchingAll) {
-    if (fetched && !IsFetchIdle() && CheckFetchBreak()) {
+  if (FFetchingAll && !FThread) {
+    if (fetched && goesOn() && CheckFetchBreak() && goesOn()) {
       GrowFetchRows(FFetchedCount);
       StartFetch(false);
-    } else {
+    } else if (!FThread) {
       EndFetchAll();
     }
   }

@@ -24,7 +24,7 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
   if (!IsFetchIdle()) {
     const bool goesOn = CheckFetchBreak();
     check();
-    if (!goesOn) return false;
+    if (!goesOn || IsFetchIdle()) return false;  // or a handler has disconnected it
     try {
       fetched = InternalFetch(fetchBack);
     } catch (EDAError& error) {

@@ -143,6 +143,25 @@ TEST_F(BackgroundTest, AStoppedBatchLeavesNoRows) {
   Connection.Rollback();
 }
 
+// The rows that are there stay, and no more come.
+TEST_F(BackgroundTest, AHandlerMayDisconnectBetweenTheBlocks) {
+  for (const char16_t* inBackground : {u"True", u"False"}) {
+    Query.SpecificOptions.SetValue(u"NonBlocking", inBackground);
+    Query.SetFetchRows(3);
+    int fetches = 0;
+    Query.BeforeFetch = [&](auto&, bool&) {
+      if (++fetches == 2) Connection.Disconnect();
+    };
+    Query.SetSQL(u"select * from emp");
+    Query.Open();
+    Query.Last();
+    EXPECT_TRUE(Query.Active());
+    EXPECT_LT(Query.GetRecordCount(), 14);
+    EXPECT_FALSE(Query.FieldByName(u"ENAME").IsNull());
+    Query.Close();
+  }
+}
+
 // At any moment of an execution, the component may go, its connection may close, or its text may change.
 TEST_F(BackgroundTest, ItCanBeLeftAtAnyMoment) {
   Connection.Options.SetDisconnectedMode(false);
