@@ -304,9 +304,10 @@ void TOCIRecordSet::SetToEnd() {
 
 void TOCIRecordSet::SortItems() {
   if (!HasSortColumns()) return;
+  const int filling = RefreshIteration();
   FetchAll();
   while (FThread) FinishFetch();
-  TCRRecordSet::SortItems();
+  if (RefreshIteration() == filling) TCRRecordSet::SortItems();  // else a handler has closed it
 }
 
 // --- In the background

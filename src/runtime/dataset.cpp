@@ -331,7 +331,9 @@ void TDataSet::Last() {
   CheckBrowseMode();
   DoBeforeScroll();
   ClearBuffers();
+  const StillOpen open(*this);  // records may have to come first, with handlers around them
   InternalLast();
+  open.Check();
   GetPriorRecord();
   FEof = true;
   FBof = !FHasRecord;

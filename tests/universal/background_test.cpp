@@ -143,7 +143,7 @@ TEST_F(BackgroundTest, AStoppedBatchLeavesNoRows) {
   Connection.Rollback();
 }
 
-// The rows that are there stay, and no more come.
+// Then the rows that are there stay, and no more come. It may also close the dataset.
 TEST_F(BackgroundTest, AHandlerMayDisconnectBetweenTheBlocks) {
   for (const char16_t* inBackground : {u"True", u"False"}) {
     Query.SpecificOptions.SetValue(u"NonBlocking", inBackground);
@@ -159,6 +159,15 @@ TEST_F(BackgroundTest, AHandlerMayDisconnectBetweenTheBlocks) {
     EXPECT_LT(Query.GetRecordCount(), 14);
     EXPECT_FALSE(Query.FieldByName(u"ENAME").IsNull());
     Query.Close();
+
+    fetches = 0;
+    Query.AfterFetch = [&](auto&) {
+      if (++fetches == 2) Query.Close();
+    };
+    Query.BeforeFetch = nullptr;
+    EXPECT_THROW((Query.Open(), Query.Last()), Exception);
+    EXPECT_FALSE(Query.Active());
+    Query.AfterFetch = nullptr;
   }
 }
 
