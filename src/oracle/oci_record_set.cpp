@@ -339,7 +339,6 @@ bool TOCIRecordSet::FinishFetch() {
   const bool opening = std::exchange(FOpening, false);
   FCommand->Executing = false;
   std::exception_ptr error = std::exchange(FFetchError, nullptr);
-  const bool failedThere = error != nullptr;
   bool fetched = false;
   if (error) {
     GiveBackFetchBlock(block);
@@ -358,8 +357,7 @@ bool TOCIRecordSet::FinishFetch() {
     try {
       std::rethrow_exception(error);
     } catch (EDAError& e) {
-      if (!failedThere) throw;
-      Command().Connection().RaiseError(e);  // the thread could not ask its owner
+      Command().Connection().RaiseError(e);  // whose owner nobody has asked yet
     }
   }
   const auto goesOn = [this, filling = RefreshIteration()] {  // no handler has closed it, or opened it anew
