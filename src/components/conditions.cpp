@@ -42,6 +42,15 @@ TDACondition& TDAConditions::AddCondition(const String& name, const String& valu
   return condition;
 }
 
+void TDAConditions::Assign(const TPersistent& source) {
+  TCollection::Assign(source);
+  if (auto* other = dynamic_cast<const TDAConditions*>(&source)) {
+    FBaseSQL = other->FBaseSQL;
+    FWhereText = other->FWhereText;
+    FApplied = other->FApplied;
+  }
+}
+
 void TDAConditions::ForgetBaseSQL() {
   if (FApplying) return;
   FBaseSQL.clear();

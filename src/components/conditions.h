@@ -34,7 +34,8 @@ class TDAConditions : public TCollection {
   // change of a condition does the same.
   void Apply();
   bool Applied() const { return FApplied; }
-  void ForgetBaseSQL();  // the application gave the dataset another text
+  void ForgetBaseSQL();                             // the application gave the dataset another text
+  void Assign(const TPersistent& source) override;  // of a dataset whose text this one has taken
 
  private:
   TCustomDADataSet& FDataSet;

@@ -125,6 +125,17 @@ TEST_F(UniversalTools, ComponentsTakeTheSettingsOfOthers) {
   EXPECT_EQ(statement.ParamByName(u"empno").AsInteger(), 7);
   EXPECT_EQ(statement.SpecificOptions.Text(), Statement.SpecificOptions.Text());
 
+  Query.SetSQL(u"select ename from emp where sal > 0");
+  Query.Conditions().AddCondition(u"dept", u"deptno = 10");
+  Query.Conditions().Apply();
+  Made<TUniQuery> query;
+  query.Assign(Query);
+  query.Open();
+  EXPECT_EQ(query.GetRecordCount(), 3);
+  query.Conditions().GetItem(0).SetEnabled(false);
+  EXPECT_EQ(query.GetRecordCount(), 14);
+  EXPECT_TRUE(Query.Conditions().GetItem(0).Enabled());
+
   Script.SetSQL(u"select &what from dual");
   Script.Macros().MacroByName(u"what").SetValue(u"2");
   Script.SetDelimiter(u"!");
