@@ -225,7 +225,9 @@ void TCustomDADataSet::Requery(TRecordKey* key) {
       key = nullptr;
       FRecordCountTotal = AskRecordCount();
       FCursorUse = BeginUse();
+      const StillOpen open(*this);
       DoBeforeExecute();
+      open.Check();
       FCommand->WriteParams(true);
       Monitored(
           Monitor(), TMonitorEvent::kExecute, *this, [&] { return GetFinalSQL(); }, &Params(), u"Refresh",

@@ -255,7 +255,8 @@ bool TOCIRecordSet::CheckFetchBreak() {
   bool cancel = FFetchBreak;
   if (OnBeforeFetch) OnBeforeFetch(cancel);
   if (!cancel) return true;
-  FCommand->SetCursorState(csFetched);
+  if (FCommand->GetCursorState() != csInactive)
+    FCommand->SetCursorState(csFetched);  // else it was disconnected
   return false;
 }
 

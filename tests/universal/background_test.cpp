@@ -168,6 +168,23 @@ TEST_F(BackgroundTest, AHandlerMayDisconnectBetweenTheBlocks) {
     EXPECT_THROW((Query.Open(), Query.Last()), Exception);
     EXPECT_FALSE(Query.Active());
     Query.AfterFetch = nullptr;
+
+    Query.Open();
+    Query.BeforeExecute = [&](auto&) { Query.Close(); };
+    EXPECT_THROW(Query.Refresh(), Exception);
+    Query.BeforeExecute = nullptr;
+
+    // A fetch that is given up in the same moment leaves nothing behind, either.
+    Query.BeforeFetch = [&](auto&, bool& cancel) {
+      Connection.Disconnect();
+      cancel = true;
+    };
+    Quietly([&] { Query.Open(), Query.Last(); });
+    Query.BeforeFetch = nullptr;
+    Query.Close();
+    Query.Open();
+    EXPECT_FALSE(Query.IsEmpty());
+    Query.Close();
   }
 }
 
