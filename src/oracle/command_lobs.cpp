@@ -52,8 +52,7 @@ bool TOCICommand::PrepareLobParams() {
 
 void TOCICommand::FinishParams() {
   // A change of no row returns no locators to write to.
-  const bool isDml = FSQLType == scInsert || FSQLType == scUpdate || FSQLType == scDelete;
-  const bool writeAfter = !FOptions.TemporaryLobUpdate && !(isDml && FRowsProcessed == 0);
+  const bool writeAfter = !FOptions.TemporaryLobUpdate && !(IsDml() && FRowsProcessed == 0);
   const bool compressOnServer = FCompressBlobMode == cbServer || FCompressBlobMode == cbClientServer;
   const bool compressHere = FCompressBlobMode == cbClient || FCompressBlobMode == cbClientServer;
   for (int i = 0; i < Params.Count(); ++i) {

@@ -91,6 +91,7 @@ static int StmtCodeOf(uint32_t type) {
     case OCI_STMT_DECLARE:
       return scBlock;
     case OCI_STMT_EXPLAIN:
+    case OCI_STMT_EXPLAIN2:
       return scExplain;
     default:
       return scUnknown;  // the server tells it with the execution
@@ -192,9 +193,12 @@ void TOCICommand::Exec(int iters, int offset) {
                                                                        : OCI_DEFAULT;
   TCRTransaction& transaction = connection.GetInternalTransaction();
   // What this statement changed before it fails would go with the next commit, so it is undone; work that others
-  // left in the session is not.
-  const bool undo = autoCommit && (!commitOnSuccess || iters > 1) && !transaction.GetInTransaction();
-  const bool toSavepoint = undo && connection.HasOpenWork;
+  // left in the session is not. A batch in a transaction has its savepoint already, and without AutoCommit its
+  // caller goes on behind the rows that it took.
+  const bool isBatch = iters > 1, inTransaction = transaction.GetInTransaction();
+  const bool mayFailLate = autoCommit ? !commitOnSuccess : givesBack && IsDml();
+  const bool undo = isBatch ? FAutoCommit && !inTransaction : mayFailLate;
+  const bool toSavepoint = undo && (!autoCommit || inTransaction || connection.HasOpenWork);
   if (toSavepoint) transaction.Savepoint(kBeforeStatement);
   FRowsProcessed = 0;
   try {
@@ -215,7 +219,7 @@ void TOCICommand::Exec(int iters, int offset) {
         else
           RollbackSession();
       });
-    else if (iters > 1)
+    else if (isBatch)
       connection.HasOpenWork = true;  // the rows before the one that failed
     throw;
   }

@@ -147,7 +147,8 @@ class TOCICommand : public TCRCommand {
   template <class F>
   void ForEachLob(TOraParamDesc& param, F&& visit);
   bool PrepareLobParams();  // whether there are any that are written after the statement
-  void FinishParams();      // reads outputs, and writes the LOBs that wait for their locators
+  bool IsDml() const { return FSQLType == scInsert || FSQLType == scUpdate || FSQLType == scDelete; }
+  void FinishParams();  // reads outputs, and writes the LOBs that wait for their locators
   void RollbackSession();
   void InitResultSets();
   void ReleaseResultSets() noexcept;

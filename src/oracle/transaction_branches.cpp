@@ -29,9 +29,8 @@ TOCIResult TOCITransaction::CallBranch(
   const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx();
   if (!svcCtx) return {OCI_ERROR, 3114, u"ORA-03114: not connected to ORACLE"};
   const TOCIConnection::TUnbroken whole(connection);
-  return CallServer(*svcCtx, [&] {
-    return (svcCtx->OCI8().*call)(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), flags);
-  });
+  return CallServer(*svcCtx,
+                    [&] { return (svcCtx->OCI8().*call)(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), flags); });
 }
 
 // --- Start
@@ -73,13 +72,12 @@ void TOCITransaction::SetBranchName(size_t index) {
     const StringToOCIText name(FOptions.Name, svcCtx.UnicodeEnv());
     return set(name.Ptr(), name.Size(), OCI_ATTR_TRANS_NAME);
   }
-  struct {  // as the library reads it
-    int32_t Format = 0, IdLength = 0, QualifierLength = 0;
+  struct {  // the XID of the XA interface, whose lengths have the machine's `long`
+    long Format = 0, IdLength = 0, QualifierLength = 0;
     uint8_t Data[128] = {};
   } xid;
-  static_assert(sizeof xid == 140);
-  xid.IdLength = static_cast<int32_t>(FTransactionId.size());
-  xid.QualifierLength = static_cast<int32_t>(branch.Qualifier.size());
+  xid.IdLength = static_cast<long>(FTransactionId.size());
+  xid.QualifierLength = static_cast<long>(branch.Qualifier.size());
   std::ranges::copy(branch.Qualifier, std::ranges::copy(FTransactionId, xid.Data).out);
   set(&xid, sizeof xid, OCI_ATTR_XID);
 }

@@ -225,8 +225,10 @@ int32_t TNetStatement::Execute(TNetErrorHandle* error, uint32_t iterations, uint
     }
     std::vector<TBind*> binds;
     for (TNetBind* bind : FPlaces) {
-      if (!bind) throw TNetError(1008, u"ORA-01008: not all variables bound");
-      binds.push_back(&bind->Bind);
+      if (bind)
+        binds.push_back(&bind->Bind);
+      else if (FScan.Type != OCI_STMT_EXPLAIN)  // which only plans, and needs no values
+        throw TNetError(1008, u"ORA-01008: not all variables bound");
     }
     request.Binds = binds;
 

@@ -220,7 +220,8 @@ enum TOCIStmtType : uint16_t {
   OCI_STMT_ALTER = 7,
   OCI_STMT_BEGIN = 8,
   OCI_STMT_DECLARE = 9,
-  OCI_STMT_EXPLAIN = 14
+  OCI_STMT_EXPLAIN = 14,
+  OCI_STMT_EXPLAIN2 = 15  // client libraries know two kinds
 };
 
 }  // namespace tervak

@@ -177,12 +177,21 @@ void InstallSessions(TOCI8API& api) {
 
 // --- Branches: each is the session's own transaction. A second phase without the first is refused.
 
+// As <xa.h> has it: format, two lengths, and 128 bytes for what they measure.
+static bool IsTransactionId(const std::string& xid) {
+  long numbers[3] = {};
+  if (xid.size() != sizeof numbers + 128) return false;
+  std::memcpy(numbers, xid.data(), sizeof numbers);
+  const auto [format, length, qualifierLength] = numbers;
+  return format >= 0 && length > 0 && length <= 64 && qualifierLength >= 0 && qualifierLength <= 64;
+}
+
 void InstallTransactions(TOCI8API& api) {
   api.OCITransStart = [](OCIHandle svcCtx, OCIHandle, uint32_t, uint32_t flags) -> int32_t {
     TSessionFacts& session = Facts().Sessions[svcCtx];
     auto* const branch = dynamic_cast<TPlainHandle*>(ObjectOf(session.Transaction));
     if (!branch || !(flags & (OCI_TRANS_NEW | OCI_TRANS_RESUME))) return OCI_ERROR;
-    return branch->Texts[OCI_ATTR_XID].size() == 140 || !branch->Texts[OCI_ATTR_TRANS_NAME].empty()
+    return IsTransactionId(branch->Texts[OCI_ATTR_XID]) || !branch->Texts[OCI_ATTR_TRANS_NAME].empty()
                ? OCI_SUCCESS
                : OCI_ERROR;
   };

@@ -175,7 +175,8 @@ TEST_F(OraCommand, Batches) {
   one->SetProp(prAutoCommit, false);
   one->Execute();
   EXPECT_THROW(insert->ExecuteBatch(10), EOraError);
-  const auto returning = NewCommand(u"update batch set name = 'too long' where id = 1 returning name into :r");
+  const auto returning =
+      NewCommand(u"update batch set name = 'too long' where id = 1 returning name into :r");
   Set(*returning, u"r", dtWideString, pdOutput, 3);
   EXPECT_THROW(returning->Execute(), EOraError);
   EXPECT_EQ(Select(u"select count(*) || max(decode(id, 1, name)) into :r from batch"), u"101n1");
@@ -185,8 +186,16 @@ TEST_F(OraCommand, Batches) {
   transaction.StartTransaction();
   one->Execute();
   EXPECT_THROW(insert->ExecuteBatch(10), EOraError);
-  EXPECT_EQ(Select(u"select count(*) into :r from batch"), u"101");
+  returning->SetProp(prAutoCommit, false);
+  EXPECT_THROW(returning->Execute(), EOraError);
+  EXPECT_EQ(Select(u"select count(*) || max(decode(id, 1, name)) into :r from batch"), u"101n1");
   transaction.Rollback();
+}
+
+TEST_F(OraCommand, APlanNeedsNoValues) {
+  const auto explain = NewCommand(u"explain plan for select * from emp where empno = :id");
+  explain->Execute();
+  EXPECT_EQ(explain->GetSQLType(), scExplain);
 }
 
 TEST_F(OraCommand, PlSqlTables) {
