@@ -18,8 +18,9 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
     return at < end && !mark.empty() && *at == mark[0] &&
            (mark.size() == 1 || AnsiView(at, end).starts_with(mark));
   };
-  auto skip = [&] {  // blanks and control characters but for the tab
-    while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t') ++at;
+  const bool byBlanks = FDelimiter == " ";  // any number of them is one delimiter
+  auto skip = [&] {                         // blanks and control characters but for the tab
+    while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t' && (byBlanks || !is(FDelimiter))) ++at;
   };
   skip();
   while (at < end) {
@@ -54,7 +55,7 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
       at += FDelimiter.size();
       skip();
       if (at == end) FFields.emplace_back();
-    } else if (FDelimiter != " ") {  // blanks have been skipped
+    } else if (!byBlanks) {
       FTorn |= at < end;
     }
   }

@@ -33,6 +33,9 @@ TEST(DataLine, Fields) {
   EXPECT_THAT(Fields(AnsiView("a,b\0c", 5)), ElementsAre("a", AnsiView("b\0c", 3)));
   EXPECT_THAT(Fields("a\x01 b,c"), ElementsAre("a\x01 b", "c"));
   EXPECT_THAT(Fields("1\xC2\xA7\xC3\xA9", "\xC2\xA7"), ElementsAre("1", "\xC3\xA9"));
+  EXPECT_THAT(Fields("\x01\"b\"\x01 c\x01", "\x01"), ElementsAre("", "b", "c", ""));
+  EXPECT_THAT(Fields("\"a\" |  | b", " | "), ElementsAre("a", "", "b"));
+  EXPECT_THAT(Fields("a  \"b\" c", " "), ElementsAre("a", "b", "c"));
   EXPECT_THAT(Fields("\xFF,2"), ElementsAre("\xFF", "2"));
 }
 
