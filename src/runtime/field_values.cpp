@@ -145,19 +145,18 @@ Variant TIntegralField::Value() {
 void TIntegralField::SetVarValue(const Variant& value) {
   InColumnType([&](auto stored) {
     using T = decltype(stored);
-    using Limits = std::numeric_limits<T>;
-    const bool ranged = MinValue != 0 || MaxValue != 0;
-    if constexpr (std::is_same_v<T, uint64_t>) {
-      stored = value.ToUInt64();
-      const uint64_t high = ranged ? static_cast<uint64_t>(MaxValue) : Limits::max();
-      if (stored > high) RaiseRange(*this, stored, Limits::min(), high);
-    } else {
-      const int64_t number = value.ToInt64();
-      const int64_t low = ranged ? MinValue : int64_t{Limits::min()};
-      const int64_t high = ranged ? MaxValue : int64_t{Limits::max()};
-      if (number < low || number > high) RaiseRange(*this, number, low, high);
-      stored = static_cast<T>(number);
+    using Wide = std::conditional_t<std::is_same_v<T, uint64_t>, uint64_t, int64_t>;
+    Wide number, low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
+    if constexpr (std::is_same_v<T, uint64_t>)
+      number = value.ToUInt64();
+    else
+      number = value.ToInt64();
+    if (MinValue != 0 || MaxValue != 0) {
+      if (std::cmp_greater(MinValue, low)) low = static_cast<Wide>(MinValue);
+      if (std::cmp_less(MaxValue, high)) high = static_cast<Wide>(MaxValue);
     }
+    if (number < low || number > high) RaiseRange(*this, number, low, high);
+    stored = static_cast<T>(number);
     uint64_t data = 0;
     std::memcpy(&data, &stored, sizeof(T));
     SetData(&data, sizeof(T));

@@ -199,6 +199,8 @@ TEST(DataSet, RefusesWrongValues) {
   EXPECT_EQ(
       MessageOf([&] { id.SetValue(int64_t{1} << 31); }),
       u"2147483648 is not a valid value for field 'ID'. The allowed range is -2147483648 to 2147483647");
+  dynamic_cast<TIntegralField&>(id).MaxValue = int64_t{1} << 40;  // wider than the column
+  EXPECT_THROW(id.SetValue(int64_t{1} << 32), EDatabaseError);
   EXPECT_THROW(id.SetAsString(u"x"), EConvertError);
   id.OnValidate = [](TField& field) {
     if (field.AsInteger() > 100) throw EDatabaseError(u"No more than 100");
