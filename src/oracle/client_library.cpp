@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 
 #include "oranet/oci_text.h"
 #include "runtime/text.h"
@@ -29,18 +30,18 @@ static fs::path FindLibrary(const fs::path& folder) {
   throw Exception(what + u". A connection with Direct=True needs no Oracle client.");
 }
 
-// What a client's library needs lies beside it, where the system's loader does not look.
-static void* LoadWithNeighbours(const fs::path& library) {
-  for (std::string missing;;) {
+// What a client's library needs lies beside it, where the system's loader does not look. Each neighbour is tried
+// once: some may need one another.
+static void* LoadWithNeighbours(const fs::path& library, std::set<std::string>& tried) {
+  for (;;) {
     if (void* const loaded = dlopen(library.c_str(), RTLD_LAZY | RTLD_LOCAL)) return loaded;
     const std::string error = dlerror();
     const std::string name = error.substr(0, error.find(':'));
+    const fs::path neighbour = library.parent_path() / name;
     std::error_code ignored;
-    if (name == missing || name.find('/') != std::string::npos ||
-        !fs::exists(library.parent_path() / name, ignored) ||
-        !LoadWithNeighbours(library.parent_path() / name))
+    if (name.find('/') != std::string::npos || !fs::exists(neighbour, ignored) || !tried.insert(name).second)
       RaiseNotFound(u"Cannot load OCI: " + FromUtf8(error));
-    missing = name;
+    LoadWithNeighbours(neighbour, tried);
   }
 }
 
@@ -60,7 +61,8 @@ void TClientLibrary::Load(const String& home) {
   if (library.empty())
     RaiseNotFound(Format(u"OCI is not found: there is no %s in %s and %s", FromUtf8(kLibraryName),
                          FromUtf8((folder / "lib").string()), name));
-  FLibrary = LoadWithNeighbours(library);
+  std::set<std::string> tried;
+  FLibrary = LoadWithNeighbours(library, tried);
 }
 
 void TClientLibrary::ReadVersion() {
