@@ -54,16 +54,7 @@ void TOCICommand::CheckActive() const {
   if (GetCursorState() == csInactive) throw Exception(u"Cursor must be opened");
 }
 
-void TOCICommand::Check(const TOCIResult& result) {
-  const TCursorState state = GetCursorState();
-  const bool isError = result.Status != OCI_SUCCESS && result.Status != OCI_SUCCESS_WITH_INFO;
-  if (!isError || (state != csFetching && state != csFetchingAll))
-    return Connection().Check(result, Component);
-  // The connection's owner may close the record set, so it is asked when the fetch has ended.
-  EOraError error(result.Code, result.Text);
-  error.Component = Component;
-  error.Raise();
-}
+void TOCICommand::Check(const TOCIResult& result) { Connection().Check(result, Component); }
 
 template <class T>
 T TOCICommand::GetAttr(uint32_t attribute) {

@@ -122,8 +122,8 @@ class TOCIConnection : public TCRConnection {
   TOracleHome& GetHome() const;
   Ref<TOCIEnvironment> GetEnvironment() const;
   const Ref<TOCISvcCtx>& SvcCtx() const { return FSvcCtx; }  // null while disconnected
-  // Does nothing after a success, hands a warning to OnInfoMessage, and raises anything else as EOraError.
-  // With `useCallback` the owner is asked first, who may reconnect (RaiseError).
+  // Does nothing after a success, hands a warning to OnInfoMessage, and raises anything else as EOraError. On the
+  // main thread the owner is asked first, who may reconnect (RaiseError).
   void Check(const TOCIResult& result, TComponent* component);
   void Check(const TOCIResult& result) { Check(result, Component); }
   int GetLastError() const { return FLastError; }  // the code of the last result that was no success

@@ -273,8 +273,7 @@ void TOCIRecordSet::GetFieldData(const TFieldDesc* field, const uint8_t* data, u
                                  bool needConvert) {
   if (field->DataType() != dtAnyData)
     return TCRRecordSet::GetFieldData(field, data, dataLen, dest, needConvert);
-  auto& any = ObjectAt<TOraAnyData>(data);
-  *static_cast<Variant*>(dest) = any.GetIsNull() ? Variant::Null() : any.GetAsVariant();
+  *static_cast<Variant*>(dest) = ObjectAt<TOraAnyData>(data).GetAsVariant();
 }
 
 void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {

@@ -39,19 +39,15 @@ void TOCIRecordSet::SetToBegin() {
 
 // The last row is fetched to learn its number.
 void TOCIRecordSet::ScrollToEnd() {
-  TBlockHeader* const block = AllocFetchBlock();
   try {
+    TBlockHeader* const block = AllocFetchBlock();
+    const Finally giveBack([&] { GiveBackFetchBlock(block); });
     const ScopedValue wait(Command().Connection().ErrorsWait, true);
     DefineBlock(block);
     FRecordCount = Command().FetchLast();
   } catch (EDAError& error) {
-    GiveBackFetchBlock(block);
     Command().Connection().RaiseError(error);
-  } catch (...) {
-    GiveBackFetchBlock(block);
-    throw;
   }
-  GiveBackFetchBlock(block);
   MoveWindow(FRecordCount);
   FCurrentItem = nullptr;
   FEof = true;
