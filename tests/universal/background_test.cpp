@@ -94,7 +94,9 @@ TEST_F(BackgroundTest, ControlsWaitForTheEnd) {
       Query.Execute();
       EXPECT_TRUE(Query.ControlsDisabled());
       end();
-      if (std::string_view(name) == "another text") EXPECT_FALSE(Query.IsExecuting());
+      if (std::string_view(name) == "another text") {
+        EXPECT_FALSE(Query.IsExecuting());
+      }
       WaitFor([&] { return !Query.IsExecuting(); });
       ProcessMainQueue();
       EXPECT_FALSE(Query.ControlsDisabled());
