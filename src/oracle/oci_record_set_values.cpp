@@ -115,7 +115,7 @@ void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
 }
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
-  if (value.DescriptorType() == dtypeTimestampTZ || value.Fields().Nanoseconds % 1000000 != 0)
+  if (value.DescriptorType() == dtypeTimestampTZ || DecodeDateTime(value.Value()).Nanoseconds % 1000000 != 0)
     Keep(FExactLock, FExactTimes, recBuf, field.ExactOffset, value);
 }
 

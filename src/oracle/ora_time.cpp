@@ -89,7 +89,7 @@ String TOraTimeStamp::FormatInUse(bool signedYear) const {
 
 String TOraTimeStamp::GetAsString() const {
   if (Value().IsNull()) return {};
-  return Value().ToString(FormatInUse(Value().Fields().Year < 0), Precision);
+  return Value().ToString(FormatInUse(Format.empty() && Value().Fields().Year < 0), Precision);
 }
 
 void TOraTimeStamp::SetAsString(StringView text) {

@@ -35,9 +35,12 @@ void TDateTimeFields::Shift(int minutes) {
   }
   const int total = Hour * 60 + Minute + minutes;
   const int days = total >= 0 ? total / 1440 : -((1439 - total) / 1440);
-  DecodeDate(EncodeDate(Year, Month, Day) + days, Year, Month, Day);
-  if (Month == 0) throw EConvertError(u"The time zone takes the date out of the calendar");
-  if (Year == 0) Year = days > 0 ? 1 : -1;  // there is none between them
+  const TDateTime date = EncodeDate(Year, Month, Day);
+  if (days != 0) {
+    DecodeDate(date + days, Year, Month, Day);
+    if (Month == 0) throw EConvertError(u"The time zone takes the date out of the calendar");
+    if (Year == 0) Year = days > 0 ? 1 : -1;  // there is none between them
+  }
   Hour = (total - days * 1440) / 60;
   Minute = (total - days * 1440) % 60;
 }
