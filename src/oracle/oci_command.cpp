@@ -73,6 +73,7 @@ static int StmtCodeOf(uint32_t type) {
     case OCI_STMT_SELECT:
       return scSelect;
     case OCI_STMT_UPDATE:
+    case OCI_STMT_MERGE:
       return scUpdate;
     case OCI_STMT_DELETE:
       return scDelete;

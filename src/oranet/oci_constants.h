@@ -221,7 +221,8 @@ enum TOCIStmtType : uint16_t {
   OCI_STMT_BEGIN = 8,
   OCI_STMT_DECLARE = 9,
   OCI_STMT_EXPLAIN = 14,
-  OCI_STMT_EXPLAIN2 = 15  // client libraries know two kinds
+  OCI_STMT_EXPLAIN2 = 15,  // these two only from client libraries
+  OCI_STMT_MERGE = 16
 };
 
 }  // namespace tervak

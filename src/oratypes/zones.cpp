@@ -45,8 +45,6 @@ Bytes Copy(std::span<const uint8_t> value) { return {value.begin(), value.end()}
 
 }  // namespace
 
-const char* RegionName(int region) { return ZoneRegions[region].Name; }
-
 int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2) {
   const int row = FindRow(RegionId(zoneByte1, zoneByte2));
   return row >= 0 && ZoneRegions[row].PeriodCount > 0 ? row : -1;

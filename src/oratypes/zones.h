@@ -12,8 +12,7 @@
 
 namespace tervak {
 
-const char* RegionName(int region);                             // the argument is what FindTimeZone returned
-int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2);         // -1: unknown
+int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2);         // in ZoneRegions; -1: unknown
 int GetRegionOffset(std::span<const uint8_t> utc, int region);  // minutes east of UTC at that time
 
 // Both give a new value.

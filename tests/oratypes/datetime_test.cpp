@@ -3,6 +3,7 @@
 #include <random>
 
 #include "oratypes/datetime_format.h"
+#include "oratypes/time_zone_table.h"
 #include "oratypes/zones.h"
 
 namespace tervak {
@@ -232,7 +233,7 @@ TEST(Zones, RegionOffsets) {
     const uint8_t zone1 = static_cast<uint8_t>(0x80 | id >> 6), zone2 = static_cast<uint8_t>(id << 2);
     const int region = FindTimeZone(zone1, zone2);
     ASSERT_GE(region, 0) << name;
-    EXPECT_STREQ(RegionName(region), name);
+    EXPECT_STREQ(ZoneRegions[region].Name, name);
     EXPECT_EQ(GetRegionOffset(Utc(year, month, 1, 12, 0, zone1, zone2), region), offset) << name << year;
   }
   EXPECT_EQ(FindTimeZone(0xFF, 0xFC), -1);
