@@ -122,12 +122,7 @@ void TCustomDAConnection::SetIOHandler(TCRIOHandler* handler) {
   if (FIConnection) FIConnection->IOHandler = handler;
 }
 
-void TCustomDAConnection::SetConnectDialog(TCustomConnectDialog* dialog) {
-  if (dialog == FConnectDialog) return;
-  if (FConnectDialog) RemoveFreeNotification(FConnectDialog);
-  FConnectDialog = dialog;
-  if (dialog) FreeNotification(dialog);
-}
+void TCustomDAConnection::SetConnectDialog(TCustomConnectDialog* dialog) { Refer(FConnectDialog, dialog); }
 
 String TCustomDAConnection::EncodePassword(const String& text) {
   Bytes bytes;

@@ -86,12 +86,7 @@ void TCustomDASQL::SetConnection(TCustomDAConnection* connection) {
   if (FCommand) FCommand->SetConnection(connection ? connection->InternalConnection() : nullptr);
 }
 
-void TCustomDASQL::SetTransaction(TDATransaction* transaction) {
-  if (transaction == FTransaction) return;
-  RemoveFreeNotification(FTransaction);
-  FTransaction = transaction;
-  FreeNotification(transaction);
-}
+void TCustomDASQL::SetTransaction(TDATransaction* transaction) { Refer(FTransaction, transaction); }
 
 void TCustomDASQL::CheckCommand() {
   if (FDataSet) return FDataSet->CheckRecordSet();

@@ -88,9 +88,7 @@ void TDATransaction::InitTransaction() {
 }
 
 void TDATransaction::SetInternalTransaction(TCRTransaction* transaction) {
-  if (FITransaction) {
-    FITransaction->Component = nullptr;
-  }
+  if (FITransaction) FITransaction->Component = nullptr;
   FITransaction = transaction;
   if (!transaction) return;
   transaction->SetProp(prIsolationLevel, int{FIsolationLevel});

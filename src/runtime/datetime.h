@@ -89,8 +89,8 @@ TSQLTimeStamp DateTimeToSQLTimeStamp(TDateTime value);
 TDateTime SQLTimeStampToDateTime(const TSQLTimeStamp& value);  // all zero gives 0; raises on bad fields
 String SQLTimeStampToStr(StringView format, const TSQLTimeStamp& value,
                          const TFormatSettings& settings = FormatSettings);
-void AppendSQLTimeStamp(String& into,
-                        const TSQLTimeStamp& value);  // date, time, and fractions when there are any
+// Date, time, and fractions when there are any.
+void AppendSQLTimeStamp(String& into, const TSQLTimeStamp& value);
 TSQLTimeStamp StrToSQLTimeStamp(StringView text, const TFormatSettings& settings = FormatSettings);
 TSQLTimeStampOffset WithOffset(const TSQLTimeStamp& local, int minutes);
 TSQLTimeStampOffset DateTimeToSQLTimeStampOffset(TDateTime value);  // takes the local offset
