@@ -152,6 +152,18 @@ TEST_F(TObjectCalls, ChangedTypesAreDescribedAgain) {
   EXPECT_EQ(after->Type()->Attributes.size(), 2u);
   EXPECT_THROW(after->Assign(*before), TNetError);
   EXPECT_THROW(Make("SCOTT", "NO_SUCH_TYPE"), std::exception);
+  TOciStatement(Client, "drop type t1").Execute();
+  after->Indicator = 0;
+  TCells<OCIHandle> cell{HandleOf(after.get())};
+  TOciStatement insert(Client, "insert into people (who) values (:who)");
+  insert.Bind("who", cell, otNamedObject);
+  try {
+    insert.Execute();
+    ADD_FAILURE() << "a value of a dropped type was taken";
+  } catch (const TOciError& e) {
+    EXPECT_EQ(e.Code, 22303) << e.what();
+  }
+  EXPECT_EQ(TOciStatement(Client).All("select count(*) from people"), "0");
 }
 
 // Whatever a server sends: an error, or a value.

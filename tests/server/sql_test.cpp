@@ -73,6 +73,9 @@ TEST_F(SqlAnswers, AreTheServersOwn) {
        "start with id = 1 connect by prior id = id - 1",
        "1|/1|1|0/2|/1/2|1|1"},
       {"select id from t connect by prior id = id + 9 order siblings by id desc", "2/1"},
+      {"select count(*) from t connect by prior id = id", "ORA-01436"},
+      {"select id, level from t start with id = 1 connect by nocycle prior id <> id or prior id = id",
+       "1|1/2|2"},
       {"with n (x) as (select 1 from dual union all select x + 1 from n where x < 4) select sum(x) from n",
        "10"},
       {"select sum(id) over (order by id rows between unbounded preceding and current row) from t", "1/3"},
@@ -85,6 +88,7 @@ TEST_F(SqlAnswers, AreTheServersOwn) {
       {"select nothing from t", "ORA-00904"},
       {"select * from nowhere", "ORA-00942"},
       {"select 'a' + 1 from dual", "ORA-01722"},
+      {"declare x number; begin select missing(1).field into x from t; end;", "ORA-06550"},
       {"select * from t;", "ORA-00911"},
       {"vacuum", "ORA-00900"},
   };
@@ -120,6 +124,12 @@ TEST_F(SqlAnswers, AreAllOrNothing) {
   EXPECT_EQ(Run("select count(*) from t"), "3");
   EXPECT_EQ(Run("rollback"), "done");
   EXPECT_EQ(Run("begin insert into t (id) values (20); insert into t (id) values (1); end;"), "ORA-00001");
+  EXPECT_FALSE(FEngine.InTransaction());
+  EXPECT_EQ(Run("insert into t (id) values (1)"), "ORA-00001");
+  EXPECT_FALSE(FEngine.InTransaction());
+  EXPECT_EQ(Run("begin begin insert into t (id) values (1); exception when others then null; end; "
+                "insert into t (id) values (20); insert into t (id) values (1); end;"),
+            "ORA-00001");
   EXPECT_FALSE(FEngine.InTransaction());
 }
 
@@ -172,6 +182,13 @@ TEST_F(SqlAnswers, UseStoredFunctions) {
   EXPECT_EQ(Run("select f(id) from t order by id"), "10/-");
   EXPECT_EQ(Run("create function w return number is begin delete from t; return 1; end;"), "done");
   EXPECT_EQ(Run("select w() from t"), "ORA-14551");
+  EXPECT_EQ(Run("create type page_t as object (words clob)"), "done");
+  EXPECT_EQ(Run("create function p (n number) return page_t is begin return page_t('page ' || n); end;"),
+            "done");
+  EXPECT_EQ(Run("select count(p(id)) from t"), "2");
+  EXPECT_EQ(Run("create table pages (page page_t)"), "done");
+  EXPECT_EQ(Run("insert into pages select p(id) from t"), "2");
+  EXPECT_EQ(Run("select x.page.words from pages x"), "page 1/page 2");
   EXPECT_EQ(Run("select count(*) from t"), "2");
 }
 

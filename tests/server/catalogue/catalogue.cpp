@@ -2,6 +2,12 @@
 
 namespace tervak::standin {
 
+const ObjectPtr& Catalogue::ById(int id) const {
+  auto found = byId.find(id);
+  if (found == byId.end()) throw OraError(22303, "type not found");
+  return found->second;
+}
+
 ObjectPtr Catalogue::Find(const std::string& owner, const std::string& name,
                           const std::string& schema) const {
   ObjectPtr o = Exact(owner.empty() ? schema : owner, name);

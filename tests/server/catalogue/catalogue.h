@@ -67,6 +67,7 @@ struct Catalogue {
     auto found = objects.find({owner, name});
     return found == objects.end() ? nullptr : found->second;
   }
+  const ObjectPtr& ById(int id) const;  // raises when it was dropped
   void Put(const ObjectPtr& object) {
     objects[{object->owner, object->name}] = object;
     byId[object->id] = object;
@@ -77,7 +78,7 @@ struct Catalogue {
   }
   // True when the type is the other one or stands under it.
   bool IsA(int type, int base) const {
-    while (type > 0 && type != base) type = byId.at(type)->super;
+    while (type > 0 && type != base) type = ById(type)->super;
     return type == base;
   }
   // An object type, collection type or REF that only has a name yet; false when there is none of that name.

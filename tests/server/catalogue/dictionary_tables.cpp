@@ -37,7 +37,7 @@ const char* Charset(const Type& t) {
 // The type of an attribute, element or argument: where it comes from and what it is called.
 struct TypeCells {
   TypeCells(const Catalogue& c, const Type& t) {
-    ObjectPtr type = t.object > 0 ? c.byId.at(t.object) : nullptr;
+    ObjectPtr type = t.object > 0 ? c.ById(t.object) : nullptr;
     owner = type ? type->owner : t.kind == Kind::Xml || t.kind == Kind::Any ? "SYS" : "";
     name = type ? type->name : t.kind == Kind::Timestamp ? "TIMESTAMP" : TypeName(t);
     const bool sized = t.kind == Kind::Number && t.precision;
@@ -168,7 +168,7 @@ void Arguments(const Catalogue& c, const Object& o, CellWriter& rows) {
 void Types(const Catalogue& c, const Object& o, CellWriter& rows) {
   if (!IsUserType(o)) return;
   const bool object = o.limit < 0;
-  ObjectPtr super = o.super ? c.byId.at(o.super) : nullptr;
+  ObjectPtr super = o.super ? c.ById(o.super) : nullptr;
   rows.Row({o.owner, o.name, Cell::Raw(TypeId(o.id)), object ? "OBJECT" : "COLLECTION",
             object ? static_cast<int>(o.columns.size()) : 0, o.final ? "YES" : "NO",
             super ? super->owner : "", super ? super->name : ""});

@@ -102,7 +102,7 @@ int DescribedType(const Catalogue& catalogue, const Type& type) {
       {Kind::Bfile, 114},      {Kind::Timestamp, 180},    {Kind::TimestampTz, 181}, {Kind::IntervalYm, 182},
       {Kind::IntervalDs, 183}, {Kind::TimestampLtz, 231}, {Kind::Table, 251},       {Kind::Boolean, 252}};
   if (type.kind == Kind::Object) {
-    const int limit = catalogue.byId.at(type.object)->limit;
+    const int limit = catalogue.ById(type.object)->limit;
     return limit < 0 ? 121 : limit == 0 ? 122 : 123;  // object, nested table, VARRAY
   }
   auto code = codes.find(type.kind);

@@ -140,9 +140,9 @@ std::unique_ptr<Rows> Engine::Open(const Translated& query, const Names& names, 
 }
 
 Change Engine::Run(const Translated& change, const Names& names, const ValueOf& value) {
-  Begin();
   ReadAhead();
-  Statement statement(*this);
+  Statement statement(*this);  // comes first, so that the transaction ends with it when it fails
+  Begin();
   Change result;
   result.columns = change.returnsRowid ? std::vector<Column>() : change.columns;
   int64_t lastRow = -1;

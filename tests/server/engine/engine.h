@@ -72,7 +72,7 @@ class Engine final : public Context {
     Engine& FEngine;
     const bool FInside;  // a transaction that was open before
     const int FTransaction;
-    const size_t FSavepoints;
+    const size_t FSavepoints, FSignals;
     bool FDone = false;
   };
   bool InTransaction() const { return !sqlite3_get_autocommit(FDb); }
@@ -80,6 +80,7 @@ class Engine final : public Context {
   int64_t Sequence(const std::string& name, bool next) override;
   Datum CallStored(const std::string& owner, const std::string& name,
                    const std::vector<Typed>& args) override;
+  std::string KeepLobs(std::string_view object, int type) override;
   Database& database() { return *FDatabase; }
   sqlite3* Connection() { return FDb; }
   void Exec(const std::string& sql);
@@ -97,6 +98,7 @@ class Engine final : public Context {
   void BindParams(sqlite3_stmt* statement, const Translated& t, const Names& names, const ValueOf& value);
   void ReadAhead();
   void Step(const std::string& sql);
+  void Undo();  // what the open transaction did
   void AlterSession(Parser& settings);
   void SetSchema(const std::string& name);
   void SetNls(const std::string& name, const std::string& value);

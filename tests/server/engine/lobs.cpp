@@ -4,6 +4,7 @@
 #include <map>
 
 #include "server/engine/engine.h"
+#include "server/values/objects.h"
 
 namespace tervak::standin {
 
@@ -189,6 +190,19 @@ class StoredLobs final : public Lobs {
 };
 
 }  // namespace
+
+std::string Engine::KeepLobs(std::string_view object, int type) {
+  const int subtype = SubtypeOf(object);
+  const ObjectPtr o = FDatabase->Current()->ById(subtype ? subtype : type);
+  std::vector<Datum> parts = Unpack(object);
+  for (size_t i = 0; i < parts.size(); ++i) {
+    if (!parts[i]) continue;
+    const Type& part = o->columns[o->limit >= 0 ? 0 : i].type;
+    if (part.kind == Kind::Clob || part.kind == Kind::Blob) parts[i] = lobs->Copy(*parts[i]);
+    if (part.kind == Kind::Object) parts[i] = KeepLobs(*parts[i], part.object);
+  }
+  return Pack(parts, subtype);
+}
 
 void MakeLobTables(Engine& engine) {
   engine.Exec("CREATE TABLE \"$lobs\" (id INTEGER PRIMARY KEY, size INTEGER)");

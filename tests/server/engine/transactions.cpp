@@ -23,6 +23,9 @@ void Engine::Commit() {
 void Engine::Rollback() {
   ++FTransactions;
   FSignalled.clear();
+  Undo();
+}
+void Engine::Undo() {
   transactionId.clear();
   FSavepoints.clear();
   if (sqlite3_get_autocommit(FDb)) return;
@@ -53,7 +56,8 @@ Engine::Statement::Statement(Engine& engine)
     : FEngine(engine),
       FInside(engine.InTransaction()),
       FTransaction(engine.FTransactions),
-      FSavepoints(engine.FSavepoints.size()) {
+      FSavepoints(engine.FSavepoints.size()),
+      FSignals(engine.FSignalled.size()) {
   if (FInside) engine.Step("SAVEPOINT \"$statement\"");
 }
 
@@ -65,9 +69,10 @@ void Engine::Statement::Done() {
 
 Engine::Statement::~Statement() {
   if (FDone || !Same()) return;
+  FEngine.FSignalled.resize(FSignals);
   try {
-    if (!FInside) {
-      FEngine.Rollback();
+    if (!FInside) {  // not Rollback: to a block around this statement, no transaction has ended
+      FEngine.Undo();
       return;
     }
     FEngine.ReadAhead();

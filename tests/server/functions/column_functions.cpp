@@ -82,6 +82,13 @@ void ObjectPart(Call& c) {
   part ? c.PutBytes(*part) : c.PutNull();
 }
 
+// ---- hierarchies
+
+void Descend(Call& c) {  // the parent's path, the row's key
+  if (c.Bytes(0).find(c.Bytes(1)) != std::string_view::npos) Raise(1436);
+  c.PutText(c.Text(0) + c.Text(1));
+}
+
 // ---- functions written in PL/SQL
 
 void CallStored(Call& c) {  // owner, name, kind of the result, and for each argument its kind and value
@@ -104,6 +111,9 @@ const LocalFunction kFunctions[] = {
     {"lobsize", 2, LobSize, kVaries},
     {"makeobject", -1, MakeObject, kTakesNulls},
     {"objectpart", 2, ObjectPart},
+    {"keepobject", 2, [](Call& c) { c.PutBytes(c.context.KeepLobs(c.Bytes(0), static_cast<int>(c.Int(1)))); },
+     kVaries},
+    {"descend", 2, Descend},
     {"makeref", 2, [](Call& c) { c.PutBytes(MakeRef(static_cast<int>(c.Int(0)), c.Int(1))); }},
     {"refrow", 2, [](Call& c) { c.PutInt(RowOfRef(c.Bytes(0), static_cast<int>(c.Int(1)))); }},
     {"rowtext", 2, [](Call& c) { c.PutText(RowidText(c.Int(0), c.Int(1))); }},

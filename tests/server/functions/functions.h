@@ -47,6 +47,8 @@ struct Context {
   virtual int64_t Sequence(const std::string& name, bool next) = 0;
   virtual Datum CallStored(const std::string& owner, const std::string& name,
                            const std::vector<Typed>& args) = 0;  // a function written in PL/SQL
+  // An object whose LOBs are copies of its own, for a table.
+  virtual std::string KeepLobs(std::string_view object, int type) = 0;
 };
 
 struct FunctionInfo {

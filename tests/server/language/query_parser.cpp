@@ -98,7 +98,7 @@ SelectPtr Parser::ParseQueryBlock() {
   if (Accept("WHERE")) s->where = ParseExpr();
   for (int i = 0; i < 2; ++i) {  // in either order
     if (Accept("START WITH")) s->startWith = ParseExpr();
-    if (Accept("CONNECT BY")) Accept("NOCYCLE"), s->connectBy = ParseExpr();
+    if (Accept("CONNECT BY")) s->noCycle = Accept("NOCYCLE"), s->connectBy = ParseExpr();
   }
   if (Accept("GROUP BY")) s->group = ParseList();
   if (Accept("HAVING")) s->having = ParseExpr();

@@ -93,6 +93,7 @@ struct Select {
   std::vector<std::pair<std::string, SelectPtr>> compound;  // UNION, UNION ALL, INTERSECT, MINUS
   std::vector<Order> order;
   bool siblings = false;  // ORDER SIBLINGS BY
+  bool noCycle = false;   // CONNECT BY
   bool forUpdate = false, noWait = false;
 };
 

@@ -150,7 +150,7 @@ bool Interpreter::TypeOfAttribute(const Expr& e, Type& type) const {
     return true;
   }
   const SlotPtr element = const_cast<Interpreter*>(this)->Element(*e.args[0], false);
-  if (!element) return true;
+  if (!element) return false;
   auto field = element->fields.find(e.name.substr(1));
   if (field == element->fields.end()) return false;
   type = field->second->type;

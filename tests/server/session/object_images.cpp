@@ -70,14 +70,14 @@ std::string Session::PartImage(const Type& t, std::string_view v) {
       return Image("\x84\x01", std::string(v));
     case Kind::Object: {
       const int subtype = SubtypeOf(v);
-      ObjectPtr type = FDatabase->Current()->byId.at(subtype ? subtype : t.object);
+      ObjectPtr type = FDatabase->Current()->ById(subtype ? subtype : t.object);
       bool collection = type->limit >= 0;
       auto parts = Unpack(v);
       std::string body;
       for (size_t i = 0; i < parts.size(); ++i) {
         const Type& part = type->columns[collection ? 0 : i].type;
         const Object* partType =
-            part.kind == Kind::Object ? FDatabase->Current()->byId.at(part.object).get() : nullptr;
+            part.kind == Kind::Object ? FDatabase->Current()->ById(part.object).get() : nullptr;
         bool spread = IsInline(part, partType, !collection);
         if (!parts[i]) {
           body += partType && partType->limit < 0 ? '\xFD' : '\xFF';
@@ -104,7 +104,7 @@ std::string Session::ReadPart(const Type& t, std::string_view image) {
   std::string value;
   if (t.kind == Kind::Object || t.kind == Kind::Xml || t.kind == Kind::Any) {
     int flags = static_cast<uint8_t>(in.Take(1)[0]);
-    bool collection = t.kind == Kind::Object && FDatabase->Current()->byId.at(t.object)->limit >= 0;
+    bool collection = t.kind == Kind::Object && FDatabase->Current()->ById(t.object)->limit >= 0;
     if ((flags != (collection ? 0x88 : 0x84) && (flags != 0x85 || t.kind != Kind::Xml)) ||
         in.Take(1) != "\x01" || in.Number() != image.size())
       throw OraError(22605, "object image with a bad head");
@@ -125,9 +125,10 @@ std::string Session::ReadPart(const Type& t, std::string_view image) {
       if (!in.data.empty()) throw OraError(22605, "object image with bytes left over");
       return value;
     case Kind::Clob:
-    case Kind::Blob:
-      FEngine->Begin();  // the table is to have a value of its own
-      return FEngine->lobs->Copy(LobId(image));
+    case Kind::Blob: {  // a copy, as the client may free its own before the object comes back
+      const std::string id = LobId(image);
+      return FEngine->lobs->Create(t.kind, FEngine->lobs->Read(id, 0, FEngine->lobs->Size(id)), true);
+    }
     case Kind::Bfile:
       return FileOf(image);
     default:
@@ -137,7 +138,7 @@ std::string Session::ReadPart(const Type& t, std::string_view image) {
 
 std::string Session::ReadParts(int object, std::string_view& image) {
   Input in{image};
-  ObjectPtr type = FDatabase->Current()->byId.at(object);
+  ObjectPtr type = FDatabase->Current()->ById(object);
   bool collection = type->limit >= 0;
   size_t count = type->columns.size();
   if (collection) in.Take(1), count = in.Number();
@@ -147,7 +148,7 @@ std::string Session::ReadParts(int object, std::string_view& image) {
   for (size_t i = 0; i < count; ++i) {
     const Type& part = type->columns[collection ? 0 : i].type;
     const Object* partType =
-        part.kind == Kind::Object ? FDatabase->Current()->byId.at(part.object).get() : nullptr;
+        part.kind == Kind::Object ? FDatabase->Current()->ById(part.object).get() : nullptr;
     bool spread = IsInline(part, partType, !collection);
     if (in.TakeNull(partType && partType->limit < 0 ? 0xFD : 0xFF))
       parts.emplace_back();

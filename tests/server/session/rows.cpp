@@ -134,7 +134,7 @@ void Session::PutColumn(const Column& c, int position) {
   w.PutInt(0);
   w.PutInt(0);
   const bool isObject = t.IsObject() || t.kind == Kind::Ref;
-  ObjectPtr type = t.object > 0 ? FDatabase->Current()->byId.at(t.object) : nullptr;
+  ObjectPtr type = t.object > 0 ? FDatabase->Current()->ById(t.object) : nullptr;
   w.PutText(isObject ? TypeId(t.object) : "");
   w.PutInt(isObject);
   w.PutInt(text ? (t.national ? FOptions.singleByte ? 871 : kNationalCharset : kDatabaseCharset) : 0);

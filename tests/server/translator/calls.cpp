@@ -168,7 +168,7 @@ struct Translator::Calls {
     for (const Scope* s = &scope; s; s = s->outer)
       for (auto& source : s->sources)
         if (name.op == Expr::Column && name.qualifier.empty() && source.alias == name.name && source.id) {
-          table = t.FCatalogue->byId.at(source.id);
+          table = t.FCatalogue->ById(source.id);
           if (table->rowType) return source;
         }
     UnknownName(name.name, name.position);
@@ -224,7 +224,7 @@ struct Translator::Calls {
     Sql value = Arg(0);
     std::string name = AnyTypeName(e.name.substr(7));
     if (value.type.kind == Kind::Object) {
-      ObjectPtr held = t.FCatalogue->byId.at(value.type.object);
+      ObjectPtr held = t.FCatalogue->ById(value.type.object);
       name = held->owner + "." + held->name;
     }
     return {"makeobject(0," + QuoteText(name) + "," + value.text + ")", TypeOf(Kind::Any)};

@@ -17,11 +17,15 @@ std::string Translator::Store(const Sql& value, const Object& table, const Colum
     Mismatch(t, given, position);
   if (t.kind == Kind::Bfile && given.kind == t.kind) return value.text;
   if (t.IsLob()) {
-    if (given.kind == t.kind) return "keeplob(" + value.text + ")";
     const bool bytes = given.kind == Kind::LongRaw || (t.kind == Kind::Blob && given.kind == Kind::Raw);
-    if (!given.IsText() && !bytes) Mismatch(t, given, position);
+    if (given.kind != t.kind && !given.IsText() && !bytes) Mismatch(t, given, position);
+    if (table.kind == "TYPE")
+      return Convert(value, t.kind).text;  // a table that takes the object copies them
+    if (given.kind == t.kind) return "keeplob(" + value.text + ")";
     return "putlob(" + value.text + "," + KindCode(given.kind) + "," + KindCode(t.kind) + ")";
   }
+  if (t.kind == Kind::Object && table.kind == "TABLE")
+    return "keepobject(" + value.text + "," + std::to_string(t.object) + ")";
   const std::string v = Convert(value, t.kind, position).text;
   const std::string size = std::to_string(t.chars),
                     name = QuoteText(table.name.empty() ? ""

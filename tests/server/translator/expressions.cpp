@@ -187,7 +187,7 @@ Translator::Sql Translator::EmitAttribute(const Expr& e, const Scope& scope) {
 
 std::optional<Translator::Sql> Translator::AttributeOf(const Sql& object, const std::string& name) const {
   if (object.type.kind != Kind::Object) return {};
-  ObjectPtr type = FCatalogue->byId.at(object.type.object);
+  ObjectPtr type = FCatalogue->ById(object.type.object);
   for (size_t i = 0; i < type->columns.size() && type->limit < 0; ++i)
     if (type->columns[i].name == name) {
       const std::string part = "objectpart(" + object.text + "," + std::to_string(i) + ")";

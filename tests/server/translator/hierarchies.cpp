@@ -26,17 +26,17 @@ void Translator::Hierarchy::Begin() {
   scope.hierarchy = this;
 }
 
-// Where a row stands among all, as digits: by ORDER SIBLINGS BY, or as the table has them.
+// Where a row stands among all, as a slash and digits: by ORDER SIBLINGS BY, or as the table has them.
 std::string Translator::Hierarchy::RowKey() const {
   const auto& s = scope.sources[0];
   const std::string row = s.prefix + "rowid";
-  if (!select.siblings) return "printf('%012d', " + row + ")";
+  if (!select.siblings) return "printf('/%012d', " + row + ")";
   Scope plain = scope;
   plain.hierarchy = nullptr;
   std::string order;
   for (auto& o : select.order) Append(order, t.Emit(*o.expr, plain).text + Direction(o));
-  return "(SELECT printf('%012d', place) FROM (SELECT " + row + " AS id, row_number() OVER (ORDER BY " +
-         order + ") AS place FROM " + Quote(t.FCatalogue->byId.at(s.id)->Table()) + " AS " +
+  return "(SELECT printf('/%012d', place) FROM (SELECT " + row + " AS id, row_number() OVER (ORDER BY " +
+         order + ") AS place FROM " + Quote(t.FCatalogue->ById(s.id)->Table()) + " AS " +
          s.prefix.substr(0, s.prefix.size() - 1) + ") WHERE id = " + row + ")";
 }
 
@@ -48,20 +48,21 @@ std::string Translator::Hierarchy::Rows(const std::string& from) const {
   // A path of keys puts each row behind its parent.
   const auto& s = scope.sources[0];
   const std::string row = s.prefix + "rowid", parent = "p" + s.prefix.substr(0, s.prefix.size() - 1),
-                    parents = Quote(t.FCatalogue->byId.at(s.id)->Table()) + " AS " + parent, key = RowKey();
+                    parents = Quote(t.FCatalogue->ById(s.id)->Table()) + " AS " + parent, key = RowKey();
   std::string columns = "id, n, path", first = row + ", 1, " + key,
-              next = row + ", " + name + ".n + 1, " + name + ".path || " + key;
+              next = row + ", " + name + ".n + 1, descend(" + name + ".path, " + key + ")";
   for (auto& c : carried) {
     columns += ", c" + std::to_string(&c - carried.data() + 1);
     first += ", " + c.first;
     next += ", " + c.next;
   }
+  const std::string fresh = select.noCycle ? " AND instr(" + name + ".path, " + key + ") = 0" : "";
   // Behind a row that has children comes the first of them.
   const std::string leaf = marksLeaves ? ", ifnull(lead(n) OVER (ORDER BY path), 0) <= n AS leaf" : "";
   return "(WITH RECURSIVE " + name + "(" + columns + ") AS (SELECT " + first + " FROM " + from + " WHERE " +
          start + " UNION ALL SELECT " + next + " FROM " + name + " JOIN " + parents + " ON " + parent +
-         ".rowid = " + name + ".id JOIN " + from + " ON " + step + ") SELECT *" + leaf + " FROM " + name +
-         ") AS " + name + " JOIN " + from + " ON " + row + " = " + name + ".id";
+         ".rowid = " + name + ".id JOIN " + from + " ON " + step + fresh + ") SELECT *" + leaf + " FROM " +
+         name + ") AS " + name + " JOIN " + from + " ON " + row + " = " + name + ".id";
 }
 
 // ---- what the query's expressions ask for

@@ -60,6 +60,7 @@ static const std::map<int, const char*> kTexts = {
     {1427, "single-row subquery returns more than one row"},
     {1430, "column being added already exists in table"},
     {1435, "user does not exist"},
+    {1436, "CONNECT BY loop in user data"},
     {1438, "value larger than specified precision allowed for this column"},
     {1465, "invalid hex number"},
     {1476, "divisor is equal to zero"},
