@@ -1,12 +1,11 @@
 #include "common/encoding.h"
 
-#include <unicode/ucnv.h>
-
 #include <algorithm>
 #include <map>
 #include <mutex>
 
 #include "common/memory.h"
+#include "runtime/code_page_converter.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -73,140 +72,27 @@ class UnicodeEncoding : public Encoding {
   }
 };
 
-// A code page of the ICU library. One of single bytes becomes two tables; any other is converted under a
-// lock, as a converter has state.
 class CodePageEncoding : public Encoding {
  public:
-  explicit CodePageEncoding(int codePage) : FCodePage(codePage), FConverter(Open(codePage)) {
-    UErrorCode status = U_ZERO_ERROR;
-    ucnv_setSubstChars(FConverter.get(), "?", 1, &status);
-    FMaxCharSize = static_cast<size_t>(ucnv_getMaxCharSize(FConverter.get()));
-    if (FMaxCharSize == 1) MakeTables();
-  }
-  int CodePage() const override { return FCodePage; }
-  bool IsSingleByte() const override { return FMaxCharSize == 1; }
-
-  void Encode(StringView text, Bytes& into) const override {
-    const size_t at = into.size();
-    if (IsSingleByte()) {
-      into.reserve(at + text.size());
-      for (size_t i = 0; i < text.size(); ++i) {
-        const bool pair =
-            (text[i] & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
-        into.push_back(FBytes[text[i]]);
-        i += pair;
-      }
-      return;
-    }
-    into.resize(at + text.size() * FMaxCharSize + 8);
-    const std::lock_guard lock(FMutex);
-    UErrorCode status = U_ZERO_ERROR;
-    const int32_t length = ucnv_fromUChars(FConverter.get(), reinterpret_cast<char*>(into.data() + at),
-                                           static_cast<int32_t>(into.size() - at), text.data(),
-                                           static_cast<int32_t>(text.size()), &status);
-    Check(status);
-    into.resize(at + static_cast<size_t>(length));
-  }
-
-  void Decode(std::span<const uint8_t> bytes, String& into) const override {
-    const size_t at = into.size();
-    if (IsSingleByte()) {
-      into.resize(at + bytes.size());
-      std::transform(bytes.begin(), bytes.end(), into.begin() + static_cast<ptrdiff_t>(at),
-                     [this](uint8_t b) { return FChars[b]; });
-      return;
-    }
-    into.resize(at + 2 * bytes.size() + 2);
-    const std::lock_guard lock(FMutex);
-    UErrorCode status = U_ZERO_ERROR;
-    const int32_t length =
-        ucnv_toUChars(FConverter.get(), into.data() + at, static_cast<int32_t>(into.size() - at),
-                      Chars(bytes), static_cast<int32_t>(bytes.size()), &status);
-    Check(status);
-    into.resize(at + static_cast<size_t>(length));
-  }
-
-  size_t IncompleteTail(std::span<const uint8_t> bytes) const override {
-    if (IsSingleByte()) return 0;
-    String scratch(2 * bytes.size() + 2, u'\0');
-    const std::lock_guard lock(FMutex);
-    UErrorCode status = U_ZERO_ERROR;
-    const char* source = Chars(bytes);
-    char16_t* target = scratch.data();
-    ucnv_reset(FConverter.get());
-    ucnv_toUnicode(FConverter.get(), &target, scratch.data() + scratch.size(), &source, source + bytes.size(),
-                   nullptr, false, &status);
-    const int32_t pending = ucnv_toUCountPending(FConverter.get(), &status);
-    ucnv_reset(FConverter.get());
-    return U_SUCCESS(status) && pending > 0 ? static_cast<size_t>(pending) : 0;
-  }
-
-  size_t GetMaxByteCount(size_t charCount) const override { return charCount * FMaxCharSize; }
+  explicit CodePageEncoding(const CodePageConverter& page) : FPage(page) {}
+  int CodePage() const override { return FPage.Number(); }
+  bool IsSingleByte() const override { return FPage.IsSingleByte(); }
+  void Encode(StringView text, Bytes& into) const override { FPage.Encode(text, into); }
+  void Decode(std::span<const uint8_t> bytes, String& into) const override { FPage.Decode(bytes, into); }
+  size_t IncompleteTail(std::span<const uint8_t> bytes) const override { return FPage.IncompleteTail(bytes); }
+  size_t GetMaxByteCount(size_t charCount) const override { return charCount * FPage.MaxCharSize(); }
 
  private:
-  struct Close {
-    void operator()(UConverter* converter) const { ucnv_close(converter); }
-  };
-  using Converter = std::unique_ptr<UConverter, Close>;
-
-  static Converter Open(int codePage) {
-    const auto number = std::to_string(codePage);
-    std::vector<std::string> names;
-    static const std::map<int, const char*> known = {
-        {10000, "macintosh"}, {20127, "US-ASCII"}, {20866, "KOI8-R"}, {20936, "GB2312"},  {21866, "KOI8-U"},
-        {51932, "EUC-JP"},    {51936, "GB2312"},   {51949, "EUC-KR"}, {54936, "GB18030"}, {65000, "UTF-7"}};
-    if (const auto found = known.find(codePage); found != known.end())
-      names = {found->second};
-    else if (codePage > 28590 && codePage <= 28605)
-      names = {"ISO-8859-" + std::to_string(codePage - 28590)};
-    else
-      names = {"windows-" + number, "cp" + number, "ibm-" + number};
-    for (const auto& name : names) {
-      UErrorCode status = U_ZERO_ERROR;
-      if (Converter converter{ucnv_open(name.c_str(), &status)}; U_SUCCESS(status)) return converter;
-    }
-    throw EOSError(Format(u"Code page %d is not supported", codePage));
-  }
-
-  void Check(UErrorCode status) const {
-    if (U_FAILURE(status)) throw EOSError(Format(u"Code page %d: %s", FCodePage, u_errorName(status)));
-  }
-
-  void MakeTables() {
-    FBytes.assign(65536, '?');
-    for (int i = 255; i >= 0; --i) {
-      const char byte = static_cast<char>(i);
-      char16_t out[4] = {};
-      UErrorCode status = U_ZERO_ERROR;
-      ucnv_toUChars(FConverter.get(), out, 4, &byte, 1, &status);
-      FChars[static_cast<size_t>(i)] = out[0];
-      if (out[0] != 0xFFFD) FBytes[out[0]] = static_cast<uint8_t>(i);
-    }
-  }
-
-  int FCodePage;
-  Converter FConverter;
-  size_t FMaxCharSize = 1;
-  char16_t FChars[256] = {};
-  std::vector<uint8_t> FBytes;  // by UTF-16 unit
-  mutable std::mutex FMutex;
+  const CodePageConverter& FPage;
 };
 
 const Encoding& CodePageOf(int codePage) {
   if (codePage == kUTF8) return Encoding::UTF8();
+  const CodePageConverter& page = CodePageConverter::Get(codePage);
   static std::mutex mutex;
-  static std::map<int, std::unique_ptr<CodePageEncoding>> cache;
+  static std::map<int, CodePageEncoding> encodings;
   const std::lock_guard lock(mutex);
-  auto& entry = cache[codePage];
-  if (!entry) {
-    try {
-      entry = std::make_unique<CodePageEncoding>(codePage);
-    } catch (...) {
-      cache.erase(codePage);
-      throw;
-    }
-  }
-  return *entry;
+  return encodings.try_emplace(codePage, page).first->second;
 }
 
 class ANSIEncoding : public Encoding {

@@ -1,13 +1,14 @@
 #include "runtime/text.h"
 
 #include <unicode/uchar.h>
-#include <unicode/ucnv.h>
 #include <unicode/ucol.h>
 #include <unicode/uloc.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+
+#include "runtime/code_page_converter.h"
 
 namespace tervak {
 namespace {
@@ -109,28 +110,8 @@ size_t Utf8Length(StringView text) {
 
 std::atomic<int> systemCodePage = kUtf8;
 
-// A converter holds state, so each thread has its own.
-UConverter* Converter() {
-  struct Holder {
-    UConverter* Handle = nullptr;
-    int CodePage = 0;
-    ~Holder() { ucnv_close(Handle); }
-  };
-  thread_local Holder holder;
-  const int codePage = systemCodePage;
-  if (holder.CodePage != codePage) {
-    ucnv_close(holder.Handle);
-    holder.Handle = nullptr;
-    const std::string number = std::to_string(codePage);
-    for (const std::string& name : {"windows-" + number, "ibm-" + number, "cp" + number}) {
-      UErrorCode error = U_ZERO_ERROR;
-      holder.Handle = ucnv_open(name.c_str(), &error);
-      if (U_SUCCESS(error)) break;
-    }
-    if (!holder.Handle) throw EConvertError(u"Unknown code page " + FromUtf8(number));
-    holder.CodePage = codePage;
-  }
-  return holder.Handle;
+std::span<const uint8_t> BytesOf(AnsiView text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
 char32_t Upper(char32_t c) { return static_cast<char32_t>(u_toupper(static_cast<UChar32>(c))); }
@@ -275,25 +256,16 @@ void SetSystemCodePage(int codePage) { systemCodePage = codePage; }
 
 String AnsiToWide(AnsiView text) {
   if (systemCodePage == kUtf8) return FromUtf8(text);
-  String result(text.size(), u'\0');  // no 8-bit page gives more units than bytes
-  UErrorCode error = U_ZERO_ERROR;
-  const int32_t length = ucnv_toUChars(Converter(), result.data(), static_cast<int32_t>(result.size()),
-                                       text.data(), static_cast<int32_t>(text.size()), &error);
-  result.resize(U_SUCCESS(error) ? static_cast<size_t>(length) : 0);
+  String result;
+  CodePageConverter::Get(systemCodePage).Decode(BytesOf(text), result);
   return result;
 }
 
 AnsiString WideToAnsi(StringView text) {
   if (systemCodePage == kUtf8) return ToUtf8(text);
-  UConverter* converter = Converter();
-  AnsiString result(text.size() * static_cast<size_t>(ucnv_getMaxCharSize(converter)), '\0');
-  UErrorCode error = U_ZERO_ERROR;
-  ucnv_setSubstChars(converter, "?", 1, &error);
-  error = U_ZERO_ERROR;
-  const int32_t length = ucnv_fromUChars(converter, result.data(), static_cast<int32_t>(result.size()),
-                                         text.data(), static_cast<int32_t>(text.size()), &error);
-  result.resize(U_SUCCESS(error) ? static_cast<size_t>(length) : 0);
-  return result;
+  Bytes bytes;
+  CodePageConverter::Get(systemCodePage).Encode(text, bytes);
+  return {bytes.begin(), bytes.end()};
 }
 
 size_t AnsiLength(StringView text) {
@@ -307,19 +279,7 @@ size_t AnsiCut(AnsiView text, size_t maxBytes) {
     while (cut > 0 && maxBytes - cut < 3 && (text[cut] & 0xC0) == 0x80) --cut;
     return (text[cut] & 0xC0) == 0x80 ? maxBytes : cut;  // stray bytes belong to no character
   }
-  UConverter* converter = Converter();
-  if (ucnv_getMaxCharSize(converter) == 1) return maxBytes;
-  ucnv_reset(converter);
-  const char* p = text.data();
-  const char* end = p + text.size();
-  while (p < end) {
-    const char* start = p;
-    UErrorCode error = U_ZERO_ERROR;
-    ucnv_getNextUChar(converter, &p, end, &error);
-    if (static_cast<size_t>(p - text.data()) > maxBytes || p == start)
-      return static_cast<size_t>(start - text.data());
-  }
-  return text.size();
+  return maxBytes - CodePageConverter::Get(systemCodePage).IncompleteTail(BytesOf(text.substr(0, maxBytes)));
 }
 
 String UpperCase(StringView text) {
