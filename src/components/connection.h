@@ -163,8 +163,8 @@ class TCustomDAConnection : public TComponent {
    private:
     TCustomDAConnection* FConnection;  // null: nothing was noted
   };
-  bool CanReconnect() const;           // no transaction or uncommitted work would be lost
-  void PrepareRepetition(int number);  // of an operation; the first is 0
+  bool CanReconnect() const;             // no transaction or uncommitted work would be lost
+  static void WaitToRepeat(int number);  // an operation; the first time is 0
 
  protected:
   void AfterConstruction() override;
@@ -256,7 +256,7 @@ void RunWithFailOver(TCustomDAConnection* connection, TConnLostCause cause, bool
       return body();
     } catch (const EFailOver& failOver) {
       if (only && failOver.ConnLostCause != cause) throw;
-      if (connection) connection->PrepareRepetition(repetition);
+      TCustomDAConnection::WaitToRepeat(repetition);
     }
   }
 }

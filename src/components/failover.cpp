@@ -25,11 +25,9 @@ bool TCustomDAConnection::CanReconnect() const {
                       [](const TDATransaction* transaction) { return transaction->Active(); });
 }
 
-void TCustomDAConnection::PrepareRepetition(int number) {
+void TCustomDAConnection::WaitToRepeat(int number) {
   // The operation itself may be what costs the connection.
   if (number > 0) std::this_thread::sleep_for(std::chrono::seconds(1));
-  const std::vector<TDATransaction*> transactions = FTransactions;
-  for (TDATransaction* transaction : transactions) transaction->RestoreAfterLoss();
 }
 
 TConnLostCause TCustomDAConnection::GetConnLostCause() const {

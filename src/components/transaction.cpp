@@ -333,9 +333,7 @@ void TDATransaction::EndImplicit() {
 // --- Lost connections
 
 void TDATransaction::CloseOnLoss() {
-  FSavedUseCount = 0;
   if (Active()) {
-    if (FITransaction->CanRestoreAfterReconnect()) FSavedUseCount = FImplicitUseCount;
     for (TCustomDAConnection* connection : FConnections) {
       connection->ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
         if (dataSet.RecordSet() && dataSet.GetUsedTransaction() == this)
@@ -358,12 +356,6 @@ void TDATransaction::CloseOnLoss() {
   FImplicitUseCount = FUnfinishedCount = 0;
   FExplicitlyStarted = false;
   UnPrepareTransaction();
-}
-
-void TDATransaction::RestoreAfterLoss() {
-  if (FSavedUseCount == 0) return;
-  if (!Active()) FITransaction->StartTransaction();
-  FImplicitUseCount = FSavedUseCount;
 }
 
 }  // namespace tervak

@@ -62,7 +62,6 @@ class TDATransaction : public TComponent {
   virtual void CommitImplicit(bool autoCommit);  // False: the use leaves something unfinished
   virtual void EndImplicit();
   void CloseOnLoss();  // the connection is gone
-  void RestoreAfterLoss();
   // It works on the default connection's own provider transaction, which stays the provider connection's.
   bool UsesConnectionTransaction = false;
 
@@ -97,7 +96,6 @@ class TDATransaction : public TComponent {
   bool FReadOnly = false;
   int FImplicitUseCount = 0;
   int FUnfinishedCount = 0;  // implicit uses that ended without a commit
-  int FSavedUseCount = 0;    // while the connection is lost
   bool FExplicitlyStarted = false;
   bool FAllDisconnectedMode = false;
   bool FPrepared = false;

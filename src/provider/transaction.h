@@ -39,7 +39,6 @@ class TCRTransaction : public TObject {
   // Takes over the state of the transaction that `source`'s server session is in.
   virtual void AssignConnect(const TCRTransaction& source);
   virtual void ResetActive() { FActive = false; }  // the connection is gone; tells the server nothing
-  virtual bool CanRestoreAfterReconnect() const { return false; }
 
   void CheckInactive() const;
   void CheckActive() const;
