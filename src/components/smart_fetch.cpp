@@ -76,13 +76,14 @@ void TSmartFetch::FetchKeys() {
   FWhole.clear();
   FGone.clear();
   TFieldDescArray fields = data.GetKeyFieldDescs();
-  if (fields.empty()) throw ESmartFetchError(u"Key fields not found");
+  const bool hasKey = !fields.empty();
   for (TFieldDesc* field : data.ParseFieldNames(FPrefetchedFields, true))
     if (std::find(fields.begin(), fields.end(), field) == fields.end()) fields.push_back(field);
   const String sql =
       Trim(Trim(SQLGetKeyValues).empty() ? FDataSet.Service()->SQLGenerator().GenerateKeysSQL(fields)
                                          : SQLGetKeyValues);
   if (sql.empty()) throw ESmartFetchError(u"Only SELECT statement is allowed");
+  if (!hasKey) throw ESmartFetchError(u"Key fields not found");
 
   TCustomDADataSet& rows = Statement(sql);
   rows.SetUniDirectional(true);

@@ -223,7 +223,7 @@ String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
   const String sql = FDataSet.GetFinalSQL();
   const Own<TSQLParser> parser = FDataSet.GetParserClass().Make(sql);
   parser->OmitComment = true;
-  int code = parser->ToLexem({lxSELECT, lxWITH});
+  int code = parser->GetNextCode();
   if (code == lxWITH) code = parser->ToLexem({lxSELECT});
   if (code != lxSELECT) return {};
   const auto select = static_cast<size_t>(parser->CurrPos());

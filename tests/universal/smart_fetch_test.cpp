@@ -111,8 +111,12 @@ TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   Query.SmartFetch.SetPrefetchedFields({});
   Query.SetSQL(u"select name from t");
   EXPECT_EQ(MessageOf([&] { Query.Open(); }), u"Key fields not found");
-  Query.SetSQL(u"select * from t union select * from t");
-  EXPECT_EQ(MessageOf([&] { Query.Open(); }), u"Only SELECT statement is allowed");
+  for (const char16_t* sql :
+       {u"select * from t union select * from t", u"begin open :c for select name from t; end;"}) {
+    Query.SetSQL(sql);
+    if (Query.Params().Count() > 0) Query.Params()[0].SetDataType(ftCursor);
+    EXPECT_EQ(MessageOf([&] { Query.Open(); }), u"Only SELECT statement is allowed");
+  }
   Query.SmartFetch.SetEnabled(false);
   Query.SetSQL(u"select name from t");
   Query.Open();
