@@ -1,6 +1,7 @@
 #include "provider/loader.h"
 
 #include "provider/record_set.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -88,7 +89,14 @@ void TCRLoader::PutColumnData(int column, int row, const Variant& value) {
   if (column < 0 || column >= static_cast<int>(Columns.size())) throw Exception(u"Invalid column number");
   if (row < 1 || row <= FLoadedRows || (row != FLastRow && row != FLastRow + 1))
     throw Exception(u"Invalid row number");
-  DoPutColumnData(column, row, value);
+  const TCRLoaderColumn& target = Columns[static_cast<size_t>(column)];
+  if (value.IsStr() && IsBytesType(target.DataType)) {  // as a field reads it
+    const auto bytes = TryFromHex(value.ToString());
+    if (!bytes) throw EConvertError(Format(u"Cannot convert data for %s column", target.Name));
+    DoPutColumnData(column, row, bytes->empty() ? Variant::Null() : Variant(*bytes));
+  } else {
+    DoPutColumnData(column, row, value);
+  }
   FLastRow = row;
 }
 

@@ -286,6 +286,30 @@ TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
   }
 }
 
+TEST_F(UniversalTools, ALoaderReadsTextForBytesAsHexadecimal) {
+  Run(u"create table keys (id number(1), k raw(4))");
+  for (const bool directPath : {false, true}) {
+    Connection.Disconnect();
+    Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
+    if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+    Made<TUniLoader> loader;
+    loader.SetConnection(&Connection);
+    loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
+    loader.TableName = u"keys";
+    const Variant values[] = {u"00fF", Bytes{0x31, 0x32}, u""};
+    loader.OnPutData = [&](TDALoader& l) {
+      for (int row = 1; row <= 3; ++row) {
+        l.PutColumnData(0, row, row);
+        l.PutColumnData(1, row, values[row - 1]);
+      }
+      EXPECT_EQ(MessageOf([&] { l.PutColumnData(1, 3, u"word"); }), u"Cannot convert data for K column");
+    };
+    loader.Load();
+    EXPECT_EQ(Rows(u"select rawtohex(k) from keys order by id"), u"00FF;3132;");
+    Run(u"delete from keys");
+  }
+}
+
 TEST_F(UniversalTools, ALoaderAsksForRows) {
   Run(u"create table stock (id number(6), name varchar2(30), worth number)");
   Made<TUniLoader> loader;
