@@ -30,6 +30,7 @@ class TOCIRecordSetClass : public TCRRecordSetClass {
   bool IsBlobDataType(TDataTypeCode type) const override;
   bool IsObjectDataType(TDataTypeCode type) const override { return IsObjectType(type); }
   bool IsSharedObjectDataType(TDataTypeCode type) const override;
+  bool IsVariantDataType(TDataTypeCode type) const override;
   void GetDateFromBuf(const void* buf, void* date, bool hasParent, TDateFormat format) const override;
   void PutDateToBuf(void* buf, const void* date, bool hasParent, TDateFormat format) const override;
 };

@@ -40,6 +40,10 @@ bool TOCIRecordSetClass::IsBlobDataType(TDataTypeCode type) const {
   return (type >= dtOraBlob && type <= dtCFile) || type == dtNClob || TCRRecordSetClass::IsBlobDataType(type);
 }
 
+bool TOCIRecordSetClass::IsVariantDataType(TDataTypeCode type) const {
+  return type == dtAnyData || TCRRecordSetClass::IsVariantDataType(type);
+}
+
 bool TOCIRecordSetClass::IsSharedObjectDataType(TDataTypeCode type) const {
   return type == dtCursor || IsValueObject(type) || TCRRecordSetClass::IsSharedObjectDataType(type);
 }
@@ -261,7 +265,7 @@ Variant TOCIRecordSet::GetDataAsVariant(const TFieldValue& value, bool useRollba
   if (IsOraInterval(type)) return ObjectAt<TOraInterval>(value.Data).GetAsString();
   if (type == dtNumber) return OraNumberToVariant(ObjectAt<TOraNumber>(value.Data).Value.Bytes());
   if (type == dtXML) return ObjectAt<TOraXML>(value.Data).GetAsString();
-  if (type == dtAnyData) return ObjectAt<TOraAnyData>(value.Data).GetAsVariant();
+  if (type == dtAnyData) return ObjectAt<TOraAnyData>(value.Data).GetAsFieldValue();
   if (IsObjectType(type)) return SharedObjectToVariant(&ObjectAt<TSharedObject>(value.Data));
   if (PlainType(type) == type) return TCRRecordSet::GetDataAsVariant(value, useRollback);
   TFieldValue plain = value;
@@ -273,7 +277,7 @@ void TOCIRecordSet::GetFieldData(const TFieldDesc* field, const uint8_t* data, u
                                  bool needConvert) {
   if (field->DataType() != dtAnyData)
     return TCRRecordSet::GetFieldData(field, data, dataLen, dest, needConvert);
-  *static_cast<Variant*>(dest) = ObjectAt<TOraAnyData>(data).GetAsVariant();
+  *static_cast<Variant*>(dest) = ObjectAt<TOraAnyData>(data).GetAsFieldValue();
 }
 
 void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {
@@ -321,6 +325,8 @@ TDataTypeCode TOCIRecordSet::GetDecryptDataType(TDataTypeCode type) const {
 
 int TOCIRecordSet::CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) {
   const TDataTypeCode type = b.DataType;
+  if (type == dtAnyData || a.DataType == dtAnyData)
+    throw Exception(u"Values of type ANYDATA cannot be compared");
   if (type == dtXML || a.DataType == dtXML) {
     const auto text = [&](const TFieldValue& value, String& into) {
       into = GetDataAsVariant(value).ToString();

@@ -97,6 +97,15 @@ Variant TOraAnyData::GetAsVariant() {
   }
 }
 
+Variant TOraAnyData::GetAsFieldValue() {
+  const TDataTypeCode type = GetValueType();
+  if (IsOraInterval(type)) return GetAsObject<TOraInterval>().GetAsString();
+  if (!IsObjectType(type) && !IsOraLob(type) && type != dtBFile) return GetAsVariant();
+  const TObjectType* const named =
+      FObject ? FObject->ObjectType() : Content().ObjectType()->GetAttribute(0)->ObjectType();
+  return u"(" + (named ? named->Name : String(type == dtBFile ? u"BFILE" : u"LOB")) + u")";
+}
+
 void TOraAnyData::SetAsVariant(const Variant& value) {
   if (value.IsClear()) return SetIsNull(true);
   if (value.Type() == varSQLTimeStamp) {

@@ -225,6 +225,7 @@ class TOraAnyData : public TOraObject {
   }
   Variant GetAsVariant();  // a number with more digits than a double as text
   void SetAsVariant(const Variant& value);
+  Variant GetAsFieldValue();  // a value that no Variant holds as "(" and its type's name and ")"
 
   void BeforeBind() override;
   void AfterFetch() override;

@@ -18,6 +18,15 @@ bool IsBytesField(const TExpressionNode* node) {
   return node->Type == ntField && IsBytesType(node->Field->GetMapDataType());
 }
 
+std::optional<int> TryCompare(const Variant& a, const Variant& b, bool anyKind) {
+  try {
+    return a.Compare(b);
+  } catch (const EConvertError&) {
+    if (!anyKind) throw;
+    return {};
+  }
+}
+
 // What is compared with a field, in the form that the field's values have.
 void ToTypeOf(const TExpressionNode* field, Variant& value) {
   if (field->Type != ntField) return;
@@ -136,6 +145,11 @@ bool TData::EvalComparison(const TExpressionNode* node, const TFieldDesc* field,
     Adapt(into, operand, other, FilterCaseInsensitive);
     return into;
   };
+  // A column of variants holds values of every kind: those that cannot be compared do not match.
+  const auto isVariant = [&](const TExpressionNode* operand) {
+    return operand->Type == ntField && RecordSetClass().IsVariantDataType(operand->Field->GetMapDataType());
+  };
+  const bool anyKind = isVariant(node->Left) || isVariant(node->Right);
   const Variant& left = read(node->Left, node->Right, constants.Left, leftField);
   const Variant& right = read(node->Right, node->Left, constants.Right, rightField);
 
@@ -145,7 +159,9 @@ bool TData::EvalComparison(const TExpressionNode* node, const TFieldDesc* field,
     case ntMoreEqual:
     case ntLessEqual: {
       if (left.IsClear() || right.IsClear()) return false;
-      const int order = left.Compare(right);
+      const std::optional<int> compared = TryCompare(left, right, anyKind);
+      if (!compared) return false;
+      const int order = *compared;
       return node->Type == ntMore        ? order > 0
              : node->Type == ntLess      ? order < 0
              : node->Type == ntMoreEqual ? order >= 0
@@ -163,6 +179,7 @@ bool TData::EvalComparison(const TExpressionNode* node, const TFieldDesc* field,
     if (arePatterns && (left.IsStr() || (item.IsStr() && node->Type != ntEqual)))
       return MatchPattern(*TextOf(left), *TextOf(item));
     if (areBooleans && !left.IsNull()) return left.ToBoolean() == item.ToBoolean();
+    if (anyKind && left.IsStr() != item.IsStr()) return TryCompare(left, item, true) == 0;
     return left == item;
   };
   bool found;

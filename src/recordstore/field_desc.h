@@ -26,6 +26,7 @@ class TRecordSetClass {
   virtual bool IsBlobDataType(TDataTypeCode type) const;
   virtual bool IsObjectDataType(TDataTypeCode) const { return false; }
   virtual bool IsSharedObjectDataType(TDataTypeCode type) const;
+  virtual bool IsVariantDataType(TDataTypeCode type) const { return type == dtVariant; }  // any kind of value
   virtual bool IsComplexDataType(TDataTypeCode type) const;  // needs work when a record is copied or freed
 
   // Dates between the form in the record and a TDateFormat. `hasParent`: the value lies in an object.

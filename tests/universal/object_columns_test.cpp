@@ -89,6 +89,26 @@ TEST_F(TUniversalTest, FilesAndAnyDataAreRead) {
   EXPECT_EQ(Rows(u"select id, f, a from papers where id = 2"), u"2,,word");
 }
 
+TEST_F(TUniversalTest, AnyDataOfEveryKindHasAText) {
+  for (const char* sql : {"create type cave_t as object (x number)",
+                          "create table finds (id number(4) primary key, a sys.anydata)",
+                          "insert into finds values (1, sys.anydata.convertobject(cave_t(1)))",
+                          "insert into finds values (2, sys.anydata.convertnumber(5))",
+                          "insert into finds values (3, sys.anydata.convertvarchar2('word'))"})
+    Server->Execute(sql);
+  EXPECT_EQ(Rows(u"select id, a from finds order by id"), u"1,(SCOTT.CAVE_T);2,5;3,word");
+  Query.SetSQL(u"select id, a from finds order by id");
+  Query.Open();
+  Query.SetFiltered(true);
+  for (const auto& [filter, count] : std::initializer_list<std::pair<const char16_t*, int>>{
+           {u"a = 'word'", 1}, {u"a = '5'", 1}, {u"a = 5", 1}, {u"a > 4", 1}, {u"a <> 'word'", 2}}) {
+    Query.SetFilter(filter);
+    EXPECT_EQ(Query.GetRecordCount(), count) << ToUtf8(filter);
+  }
+  Query.SetFiltered(false);
+  EXPECT_EQ(MessageOf([&] { Query.SetIndexFieldNames(u"A"); }), u"Values of type ANYDATA cannot be compared");
+}
+
 TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
   for (const char* sql :
        {"create type part_t as object (id number(9), note clob)", "create type parts_t as table of part_t",
