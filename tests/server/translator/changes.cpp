@@ -100,7 +100,8 @@ const Column& Translator::Changes::ColumnOf(const Dml::Target& column) const {
 
 std::string Translator::Changes::DefaultOf(const Column& c) {
   if (c.defaultText.empty()) return "NULL";
-  return t.Store(t.Emit(*Parser(c.defaultText).ParseExpr(), Scope()), *table, c, 0);
+  const ExprPtr value = out.defaults.emplace_back(Parser(c.defaultText).ParseExpr());
+  return t.Store(t.Emit(*value, Scope()), *table, c, 0);
 }
 
 std::string Translator::Changes::StoreValue(const Expr& e, const Column& c, const Scope& s) {

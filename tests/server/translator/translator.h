@@ -36,7 +36,8 @@ struct Translated {
   std::string sql;
   std::string second;  // MERGE: the other half
   std::vector<Param> params;
-  std::vector<Column> columns;  // of a query, or of RETURNING
+  std::vector<ExprPtr> defaults;  // of columns; calls in `params` may stand in them
+  std::vector<Column> columns;    // of a query, or of RETURNING
   bool forUpdate = false;
   bool noWait = false;
   bool returnsRowid = false;  // the only column is the row's number, for the end of the call
