@@ -8,6 +8,16 @@ export CCACHE_NOHASHDIR := 1
 
 TIME ?= 600
 
+SHELL := /bin/bash
+.SHELLFLAGS := -o pipefail -c
+
+# Shows the progress of the first build; later only what is wrong.
+define build-targets
+@if [ -x $(BUILD)/src/tool/tervak ]; then \
+  cmake --build $(BUILD) --target $(1) -- --quiet | { grep -v '^ninja: no work to do' >&2 || true; }; \
+else cmake --build $(BUILD) --target $(1) >&2; fi
+endef
+
 .PHONY: configure build run demo test test-sanitized bench fuzz format clean
 
 configure:
@@ -20,11 +30,11 @@ build: configure
 	@cmake --build $(BUILD)
 
 run: configure
-	@cmake --build $(BUILD) --target tervak -- --quiet
+	$(call build-targets,tervak)
 	@$(BUILD)/src/tool/tervak $(ARGS)
 
 demo: configure
-	@cmake --build $(BUILD) --target tervak tervak-server -- --quiet
+	$(call build-targets,tervak tervak-server)
 	@BUILD=$(BUILD) scripts/demo
 
 test: build

@@ -10,7 +10,7 @@ class TUpper : public TSQLInfo {
   using TSQLInfo::TSQLInfo;
   TIdentCase IdentCase() const override { return icUpper; }
 };
-const TUpper Info(TSQLParserClass(&TSQLParser::Class));
+const TUpper Info(&TSQLParser::Class);
 
 TEST(SQLInfo, NormalizesNames) {
   struct TCase {
