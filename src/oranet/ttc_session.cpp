@@ -104,6 +104,38 @@ uint32_t NumberOf(const std::vector<TLogonPair>& pairs, AnsiView key, uint32_t f
   return number && *number >= 0 && *number <= 0xFFFFFFFF ? static_cast<uint32_t>(*number) : fallback;
 }
 
+TLogonChallenge ChallengeOf(const std::vector<TLogonPair>& pairs) {
+  TLogonChallenge challenge;
+  const TLogonPair* salt = FindPair(pairs, "AUTH_VFR_DATA");
+  if (!salt) ThrowProtocolError(u"a logon without a verifier");
+  challenge.Verifier = salt->Flag;
+  challenge.Salt = FromHex(salt->Value);
+  challenge.SessionKey = FromHex(ValueOf(pairs, "AUTH_SESSKEY"));
+  challenge.MixingSalt = FromHex(ValueOf(pairs, "AUTH_PBKDF2_CSK_SALT"));
+  challenge.PasswordRounds = NumberOf(pairs, "AUTH_PBKDF2_VGEN_COUNT", challenge.PasswordRounds);
+  challenge.MixingRounds = NumberOf(pairs, "AUTH_PBKDF2_SDER_COUNT", challenge.MixingRounds);
+  return challenge;
+}
+
+// What answers the challenge, in the order of recorded clients.
+std::vector<TLogonPair> ProofPairs(const TLogonKeys& keys, const String& password,
+                                   const std::vector<TLogonPair>& client, const AnsiString& connectData) {
+  std::vector<TLogonPair> pairs = {{"AUTH_PASSWORD", keys.EncryptPassword(password), 0}};
+  if (const AnsiString speedy = keys.SpeedyKey(); !speedy.empty())
+    pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", speedy, 0});
+  pairs.push_back({"AUTH_SESSKEY", keys.EncryptedClientKey(), 1});
+  pairs.insert(pairs.end(), client.begin(), client.end() - 1);  // all but AUTH_SID
+  pairs.push_back({"AUTH_ALTER_SESSION", SessionSettings() + '\0', 1});
+  pairs.push_back({"SESSION_CLIENT_DRIVER_NAME", "tervak", 0});
+  pairs.push_back({"SESSION_CLIENT_VERSION", "387579904", 0});
+  pairs.push_back({"SESSION_CLIENT_LOBATTR", "1", 0});
+  // Pieces were never recorded in a logon, and this is only for information.
+  constexpr size_t kOnePiece = 252;
+  if (connectData.size() <= kOnePiece) pairs.push_back({"AUTH_CONNECT_STRING", connectData, 0});
+  pairs.push_back({"AUTH_ACL", "4400", 0});
+  return pairs;
+}
+
 // Whether the columns have CLOBs that can come with the rows, which takes a description of every column.
 bool WantsDefines(const std::vector<TColumn>& columns) {
   bool clobs = false;
@@ -189,6 +221,7 @@ class TTCSession::Impl {
   void Negotiate();
   void Agree();
   void ReadNegotiation();
+  void SetClientIdentifier(const AnsiString& identifier);
 
   std::optional<int> FLocalShift;
   AnsiString FConnectData;
@@ -375,35 +408,12 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   Writer.Logon(fnLogonName, user, mode, client);
   Call(name);
 
-  TLogonChallenge challenge;
-  const TLogonPair* salt = FindPair(name.Pairs, "AUTH_VFR_DATA");
-  if (!salt) ThrowProtocolError(u"a logon without a verifier");
-  challenge.Verifier = salt->Flag;
-  challenge.Salt = FromHex(salt->Value);
-  challenge.SessionKey = FromHex(ValueOf(name.Pairs, "AUTH_SESSKEY"));
-  challenge.MixingSalt = FromHex(ValueOf(name.Pairs, "AUTH_PBKDF2_CSK_SALT"));
-  challenge.PasswordRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_VGEN_COUNT", challenge.PasswordRounds);
-  challenge.MixingRounds = NumberOf(name.Pairs, "AUTH_PBKDF2_SDER_COUNT", challenge.MixingRounds);
-  TLogonKeys keys(challenge, request.Username, request.Password);
-
-  // In the order of recorded clients.
-  std::vector<TLogonPair> pairs = {{"AUTH_PASSWORD", keys.EncryptPassword(request.Password), 0}};
-  if (const AnsiString speedy = keys.SpeedyKey(); !speedy.empty())
-    pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", speedy, 0});
-  pairs.push_back({"AUTH_SESSKEY", keys.EncryptedClientKey(), 1});
-  pairs.insert(pairs.end(), client.begin(), client.end() - 1);  // all but AUTH_SID
-  pairs.push_back({"AUTH_ALTER_SESSION", SessionSettings() + '\0', 1});
-  pairs.push_back({"SESSION_CLIENT_DRIVER_NAME", "tervak", 0});
-  pairs.push_back({"SESSION_CLIENT_VERSION", "387579904", 0});
-  pairs.push_back({"SESSION_CLIENT_LOBATTR", "1", 0});
-  constexpr size_t kOnePiece =
-      252;  // pieces were never recorded in a logon, and this is only for information
-  if (FConnectData.size() <= kOnePiece) pairs.push_back({"AUTH_CONNECT_STRING", FConnectData, 0});
-  pairs.push_back({"AUTH_ACL", "4400", 0});
+  TLogonKeys keys(ChallengeOf(name.Pairs), request.Username, request.Password);
 
   TAnswer proof(Reader, TCallKind::Logon);
   Reader.Begin({});
-  Begin().Logon(fnLogonKeys, user, mode | lbWithPassword, pairs);
+  Begin().Logon(fnLogonKeys, user, mode | lbWithPassword,
+                ProofPairs(keys, request.Password, client, FConnectData));
   Call(proof, kExpiresSoon, kExpiredInGrace);
   if (!keys.ServerProved(ValueOf(proof.Pairs, "AUTH_SVR_RESPONSE"))) {
     Stream.Close();
@@ -416,22 +426,23 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   Version = NumberOf(proof.Pairs, "AUTH_VERSION_NO", 0);
   Banner = VersionBanner(Version, FromUtf8(ValueOf(proof.Pairs, "AUTH_VERSION_STRING")));
 
-  if (!request.ClientIdentifier.empty()) {
-    const AnsiString identifier = ToUtf8(request.ClientIdentifier);
-    TBind bind;
-    bind.Type = otVarchar;
-    bind.Value = const_cast<char*>(identifier.data());
-    bind.Size = static_cast<uint32_t>(identifier.size());
-    TBind* binds[] = {&bind};
-    TCursor cursor;
-    const Finally close([&] { Discard(cursor.Id); });
-    Execute(cursor, {.Sql = u"begin dbms_session.set_identifier(:1); end;",
-                     .Class = TStatementClass::Block,
-                     .Binds = binds});
-  }
+  if (!request.ClientIdentifier.empty()) SetClientIdentifier(ToUtf8(request.ClientIdentifier));
   if (proof.End.Error) return TNetError(proof.End.Error, FromUtf8(proof.End.Text));
   if (proof.Warning.Code) return TNetError(proof.Warning.Code, proof.Warning.Text);
   return {};
+}
+
+void TTCSession::Impl::SetClientIdentifier(const AnsiString& identifier) {
+  TBind bind;
+  bind.Type = otVarchar;
+  bind.Value = const_cast<char*>(identifier.data());
+  bind.Size = static_cast<uint32_t>(identifier.size());
+  TBind* binds[] = {&bind};
+  TCursor cursor;
+  const Finally close([&] { Discard(cursor.Id); });
+  Execute(cursor, {.Sql = u"begin dbms_session.set_identifier(:1); end;",
+                   .Class = TStatementClass::Block,
+                   .Binds = binds});
 }
 
 // --- Statements
