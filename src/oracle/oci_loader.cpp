@@ -1,7 +1,10 @@
 #include "oracle/oci_loader.h"
 
+#include <algorithm>
+
 #include "oracle/oci_sql_info.h"
 #include "provider/record_set.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -35,12 +38,39 @@ void TOCILoader::ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) con
   if (!isTime(column.DataType) || !isTime(type)) TCRLoader::ChangeDataType(column, type);
 }
 
+static bool TakesZones(const TCRLoaderColumn& column) {
+  return column.DataType == dtSQLTimeStamp &&
+         (column.SubDataType == dtTimeStampTZ || column.SubDataType == dtTimeStampLTZ);
+}
+
 // Columns take more than their fields show: all digits of a NUMBER, the zone of a time.
 static TDataTypeCode BoundType(const TCRLoaderColumn& column) {
   const TDataTypeCode type = column.DataType, subType = column.SubDataType;
   if (type == dtFloat && (subType == dtNumber || subType == dtNumberFloating)) return dtNumber;
-  if (type == dtSQLTimeStamp && (subType == dtTimeStampTZ || subType == dtTimeStampLTZ)) return dtTimeStampTZ;
-  return type;
+  return TakesZones(column) ? TDataTypeCode{dtTimeStampTZ} : type;
+}
+
+// Times without a zone are the session's, as they are in every other statement.
+static int SessionUtcOffset(TCRConnection& connection) {
+  const auto command = connection.GetInternalCommand();
+  command->SetSQL(u"begin :result := to_char(current_timestamp, 'TZH:TZM'); end;");
+  TParamDesc& result = command->Params[0];
+  result.SetDataType(dtWideString);
+  result.SetParamType(pdOutput);
+  result.SetSize(10);
+  command->Execute();
+  const String text = u" " + result.GetValue().ToString();
+  StringView offset = text;
+  return TakeUtcOffset(offset).value_or(LocalUtcOffset());
+}
+
+static Variant WithZone(const Variant& value, int minutes) {
+  if (value.Type() == varDate || value.Type() == varSQLTimeStamp)
+    return WithOffset(value.ToSQLTimeStamp(), minutes);
+  if (!value.IsStr()) return value;
+  const String text = value.ToString();
+  StringView local = text;
+  return text.empty() || TakeUtcOffset(local) ? value : Variant(text + u" " + UtcOffsetToStr(minutes));
 }
 
 static bool HasSize(TDataTypeCode type) {
@@ -60,6 +90,7 @@ static bool HasSize(TDataTypeCode type) {
 
 void TOCILoader::DoPrepare() {
   FDirectLoad.reset();
+  if (std::ranges::any_of(Columns, TakesZones)) FUtcOffset = SessionUtcOffset(*FConnection);
   if (FDirectPath)
     FDirectLoad = std::make_unique<TDirectPathLoad>(static_cast<TOCIConnection&>(*FConnection), TableName,
                                                     Columns, FQuoteNames);
@@ -96,8 +127,11 @@ void TOCILoader::PrepareInsert() {
 
 int TOCILoader::BatchRows() const { return FDirectLoad ? FDirectLoad->MaxRows() : kBatchRows; }
 
-void TOCILoader::DoPutColumnData(int column, int row, const Variant& value) {
+void TOCILoader::DoPutColumnData(int column, int row, const Variant& given) {
   if (row > FLoadedRows + BatchRows()) DoLoad();
+  const bool takesZones = TakesZones(Columns[static_cast<size_t>(column)]);
+  const Variant zoned = takesZones ? WithZone(given, FUtcOffset) : Variant();
+  const Variant& value = takesZones ? zoned : given;
   if (FDirectLoad) return FDirectLoad->Put(column, row - FLoadedRows - 1, value);
   FInsert->Param(column).SetItemValue(row - FLoadedRows - 1, value);
 }

@@ -33,6 +33,7 @@ class TOCILoader : public TCRLoader {
   Own<TOCICommand> FInsert;  // a parameter for each column
   std::unique_ptr<TDirectPathLoad> FDirectLoad;
   bool FDirectPath = true;
+  int FUtcOffset = 0;  // of the session, in minutes; for columns that take zones
 };
 
 }  // namespace tervak

@@ -263,12 +263,11 @@ TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
   const Variant times[] = {StrToSQLTimeStampOffset(u"2024-02-29 13:45:59 +05:30", 3),
                            u"2024-02-29 13:45:59 +05:30", u"2024-02-29 13:45:59.123456789 +05:30",
                            u"2024-02-29 08:15:59"};
-  SetLocalUtcOffset(0);
-  const Finally systemZone([] { SetLocalUtcOffset({}); });
   for (const bool directPath : {false, true}) {
     Connection.Disconnect();
     Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
     if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+    Run(u"alter session set time_zone = '+02:00'");  // of times without a zone
     Made<TUniLoader> loader;
     loader.SetConnection(&Connection);
     loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
@@ -281,7 +280,7 @@ TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
     };
     loader.Load();
     EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(l, 'HH24:MI') from flights order by id"),
-              u"13:45 +05:30,08:15;13:45 +05:30,08:15;13:45 +05:30,08:15;08:15 +00:00,08:15");
+              u"13:45 +05:30,10:15;13:45 +05:30,10:15;13:45 +05:30,10:15;08:15 +02:00,08:15");
     Run(u"delete from flights");
   }
 }
