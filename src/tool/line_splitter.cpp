@@ -39,6 +39,10 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
         at += length + FQuote.size();
         FOpen = is(FQuote);  // doubled: one of the text
         if (FOpen) FUnquoted += FQuote, at += FQuote.size();
+        // A text that ends with a part of the quote runs into the closing one: ~~a~~~.
+        const char* closing = at - FQuote.size();
+        while (!FOpen && !is(FDelimiter) && AnsiView(closing + 1, end).starts_with(FQuote))
+          FUnquoted += *closing++, ++at;
       }
       FFields.push_back(AnsiView(FUnquoted).substr(start));
     } else {

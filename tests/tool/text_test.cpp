@@ -37,6 +37,8 @@ TEST(DataLine, Fields) {
   EXPECT_THAT(Fields("\"a\" |  | b", " | "), ElementsAre("a", "", "b"));
   EXPECT_THAT(Fields("a  \"b\" c", " "), ElementsAre("a", "b", "c"));
   EXPECT_THAT(Fields("\xFF,2"), ElementsAre("\xFF", "2"));
+  EXPECT_THAT(Fields("~~~~~,~~a~~~~~~~,~~~b~~", ",", "~~"), ElementsAre("~", "a~~~", "~b"));
+  EXPECT_THAT(Fields("~~a~~~5", "~", "~~"), ElementsAre("a", "5"));
 }
 
 TEST(Statement, LosesOnlyWhatEndsIt) {
