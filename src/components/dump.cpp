@@ -208,6 +208,9 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
   data->RecordSet()->KeepExactValues = true;
   data->SetSQL(query.empty() ? u"SELECT * FROM " + table : query);
   data->Open();
+  for (const TFieldDesc* column : data->RecordSet()->Fields())
+    if (!CanWrite(*column))
+      throw Exception(Format(u"A dump cannot hold the values of column %s", column->Name()));
 
   const TSQLInfo& sqlInfo = data->GetSQLInfo();
   if (table.empty()) {

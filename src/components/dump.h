@@ -40,6 +40,8 @@ class TDADump : public TComponent {
   void AssignTo(TPersistent& target) const override;
 
   virtual Own<TDAScript> CreateScript() = 0;
+  // Whether an INSERT can hold the column's values.
+  virtual bool CanWrite(const TFieldDesc& /*column*/) const { return true; }
   virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
   // Appends a text as a literal. The base leaves line breaks as they are.
   virtual void AppendText(String& line, StringView text) const;

@@ -2,12 +2,19 @@
 
 #include <cmath>
 
+#include "oracle/ora_data_types.h"
 #include "runtime/hex.h"
 #include "universal/script.h"
 
 namespace tervak {
 
 Own<TDAScript> TOraDump::CreateScript() { return New<TUniScript>(); }
+
+bool TOraDump::CanWrite(const TFieldDesc& column) const {
+  const TDataTypeCode type = column.DataType();
+  return type == dtXML ||
+         !(IsObjectType(type) || type == dtBFile || type == dtCFile || column.SubDataType() == dtReference);
+}
 
 String TOraDump::GetHeader() {
   return u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"

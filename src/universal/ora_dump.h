@@ -11,6 +11,7 @@ class TOraDump : public TDADump {
 
  protected:
   Own<TDAScript> CreateScript() override;
+  bool CanWrite(const TFieldDesc& column) const override;  // not objects, files and ANYDATA
   String GetHeader() override;
   // Line breaks become CHR calls, which no editor or script reader changes.
   void AppendText(String& line, StringView text) const override;

@@ -198,6 +198,17 @@ TEST_F(UniversalTools, ADumpKeepsEveryDigit) {
   }
 }
 
+TEST_F(UniversalTools, ADumpRefusesWhatNoInsertHolds) {
+  Run(u"create type spot as object (x number, y number)");
+  Run(u"create table spots (id number, place spot)");
+  Made<TOraDump> dump;
+  dump.SetConnection(&Connection);
+  dump.TableNames.Add(u"spots");
+  EXPECT_EQ(MessageOf([&] { dump.Backup(); }), u"A dump cannot hold the values of column PLACE");
+  Run(u"drop table spots");
+  Run(u"drop type spot");
+}
+
 TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
   Run(u"create table files (id number, b blob, note varchar2(20), t clob)");
   Query.SetSQL(u"select * from files");
