@@ -204,6 +204,7 @@ void TOCICommand::Exec(int iters, int offset) {
     InitResultSets();
     FinishParams();
   } catch (...) {
+    if (!FSvcCtx) throw;  // the connection was lost, and with it what the statement did
     if (undo)
       Quietly([&] {
         if (toSavepoint)

@@ -135,6 +135,7 @@ void TOCIRecordSet::ReleaseGivenCursor() {
 void TOCIRecordSet::InternalUnPrepare() {
   if (FOpenNext) return;  // the next result belongs to the same statement
   TOCICommand& command = Command();
+  FreeFetchBuffer();  // the next statement knows nothing of it
   ReleaseGivenCursor();
   FFetchCursor = nullptr;
   command.Unprepare();

@@ -192,7 +192,8 @@ TEST_F(TUniversalTest, RefreshOutlivesALostConnection) {
     Query.SetFetchRows(rows);
     Query.SetSQL(u"select * from emp order by empno");
     Query.Open();
-    Query.Next();
+    Query.MoveBy(6);  // into the second block
+    Query.MoveBy(-5);
     Server->DropSessions();
     Query.Refresh();
     EXPECT_TRUE(Query.Active());

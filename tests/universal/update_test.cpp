@@ -215,6 +215,16 @@ TEST_F(TUpdateTest, ALostConnectionLosesNoCachedUpdate) {
   EXPECT_EQ(Stored(), u"1,new;2,new;3,new");
 }
 
+TEST_F(TUpdateTest, ALobMayFindTheConnectionLost) {
+  Connection.Options.LocalFailover = true;
+  OpenTable(u"id number(4) primary key, c clob", {"1, 'old'"});
+  Query.Edit();
+  Set(u"C", u"new");
+  Server->DropSessions();
+  EXPECT_THROW(Query.Post(), EDAError);
+  EXPECT_EQ(Stored(), u"1,old");
+}
+
 TEST_F(TUpdateTest, ReadsRecordsAgain) {
   OpenTable(u"id number(4) primary key, name varchar2(40), n number default 7, c clob",
             {"1, 'a', 1, 'x'", "2, 'b', 2, 'y'"});
