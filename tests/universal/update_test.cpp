@@ -216,13 +216,13 @@ TEST_F(TUpdateTest, ALostConnectionLosesNoCachedUpdate) {
 }
 
 TEST_F(TUpdateTest, ALobMayFindTheConnectionLost) {
-  Connection.Options.LocalFailover = true;
-  OpenTable(u"id number(4) primary key, c clob", {"1, 'old'"});
+  Query.SetFetchRows(1);  // the rows left on the server are lost, too, so the connection does not come back
+  OpenTable(u"id number(4) primary key, c clob", {"1, 'old'", "2, 'other'"});
+  Query.BeforeUpdateExecute = [&](auto&, TStatementTypes, TDAParams&) { Server->DropSessions(); };
   Query.Edit();
   Set(u"C", u"new");
-  Server->DropSessions();
   EXPECT_THROW(Query.Post(), EDAError);
-  EXPECT_EQ(Stored(), u"1,old");
+  EXPECT_EQ(Stored(), u"1,old;2,other");
 }
 
 TEST_F(TUpdateTest, ReadsRecordsAgain) {
