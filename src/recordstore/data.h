@@ -178,8 +178,9 @@ class TData : public TObject {
 
   // --- Records
   virtual void GetRecord(uint8_t* recBuf) = 0;
-  virtual void GetNextRecord(uint8_t* recBuf) = 0;   // null only moves
-  virtual void GetPriorRecord(uint8_t* recBuf) = 0;  // null only moves
+  virtual void CopyCurrentRecord(uint8_t* recBuf) { GetRecord(recBuf); }  // whether hidden or not
+  virtual void GetNextRecord(uint8_t* recBuf) = 0;                        // null only moves
+  virtual void GetPriorRecord(uint8_t* recBuf) = 0;                       // null only moves
   virtual void PutRecord(uint8_t* recBuf) = 0;
   virtual void AppendRecord(uint8_t* recBuf) = 0;
   virtual void InsertRecord(uint8_t* recBuf) = 0;
@@ -275,7 +276,6 @@ class TData : public TObject {
   virtual void InitRecordSize();      // lays out the data; see also NullOffset
   void InitCalcDataSize();
   virtual bool TestNull(const TFieldDesc* field, uint8_t* recBuf);
-  virtual void CopyCurrentRecord(uint8_t* recBuf) { GetRecord(recBuf); }  // whether hidden or not
 
   bool MatchesList(TComparedConstants& constants, const String& text) const;
   bool EvalComparison(const TExpressionNode* node, const TFieldDesc* field, const TFieldValue* value);

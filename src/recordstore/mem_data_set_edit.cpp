@@ -10,8 +10,13 @@ void TMemDataSet::InternalInsert() { FInsertPending = true; }
 
 void TMemDataSet::InternalEdit() {
   FEditPending = true;
-  ReleaseRecBuf(ActiveBuffer(), true);
-  FData->EditRecord(ActiveBuffer());
+  uint8_t* const buffer = ActiveBuffer();
+  if (InfoOf(buffer).HoldsReferences) {  // to values that its record may have dropped
+    ReleaseRecBuf(buffer, true);
+    FData->CopyCurrentRecord(buffer);
+    GetCalcFields(buffer);
+  }
+  FData->EditRecord(buffer);
 }
 
 void TMemDataSet::InternalDelete() {

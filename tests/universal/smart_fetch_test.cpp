@@ -86,6 +86,12 @@ TEST_F(TSmartFetchTest, RecordsAreEditedFilteredAndRefreshed) {
   EXPECT_EQ(Text(), u"text 1");
   Query.MoveBy(20);
   EXPECT_EQ(Text(), u"changed");
+  EXPECT_FALSE(Query.Locate(u"N", 5));  // this reads all the others
+  Query.Edit();
+  Query.FieldByName(u"C").SetAsString(u"again");
+  Query.Post();
+  EXPECT_EQ(Text(), u"again");
+  EXPECT_EQ(Query.FieldByName(u"N").AsString(), u"");
   Query.SetFilter(u"N > 100");
   Query.SetFiltered(true);
   EXPECT_EQ(Query.GetRecordCount(), 10);
