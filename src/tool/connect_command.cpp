@@ -47,15 +47,20 @@ void TConnectCmd::Execute(const String& text) {
     logon = logon.substr(0, at) + u"/" + ReadPassword() + logon.substr(at);
   }
   TDataOperator& data = TDataOperator::GetInstance();
-  String version;
+  const auto tell = [&](const String& error) {  // on the console even when the run is silent
+    TConsole::Get().WriteLine(error);
+    GetLogger()->AppendToFile(error);
+  };
+  String version, refusal;
   try {
     data.Connection.SpecificOptions.SetValue(u"ConnectMode", ModeOption(args));
-    if (!data.Connect(logon)) return;
-    version = data.Connection.GetServerVersionFull();
+    refusal = data.Connect(logon);
+    if (refusal.empty()) version = data.Connection.GetServerVersionFull();
   } catch (const Exception& e) {
-    TConsole::Get().WriteLine(e.Message());
+    tell(e.Message());
     return showSyntax();
   }
+  if (!refusal.empty()) return tell(refusal);
   Log(u"Database connected.  Oracle version: " + version);
 }
 

@@ -2,9 +2,10 @@
 
 #include <optional>
 
-#include "runtime/console.h"
 #include "tool/logon_text.h"
 #include "tool/result_columns.h"
+#include "tool/statement_text.h"
+#include "universal/ora_script_processor.h"
 
 namespace tervak {
 namespace {
@@ -34,7 +35,7 @@ TDataOperator::TDataOperator() {
   Script.OnError = [](TDAScript&, Exception&, const String&, TErrorAction& action) { action = eaFail; };
 }
 
-bool TDataOperator::Connect(const String& text) {
+String TDataOperator::Connect(const String& text) {
   const TLogon logon = SplitLogon(text);
   Connection.SetUsername(logon.User);
   Connection.SetPassword(logon.Password);
@@ -51,28 +52,39 @@ bool TDataOperator::Connect(const String& text) {
     }
   };
   std::optional<String> error = attempt();
-  if (!error) return true;
-  if (!ContainsText(*error, u"12505")) {
-    TConsole::Get().WriteLine(*error);
-    return false;
-  }
+  if (!error) return {};
+  if (!ContainsText(*error, u"12505")) return *error;
   String errors = u"Try 1: " + *error;
   int number = 2;
   for (StringView form : {u":sn=", u":sid="}) {
     Connection.SetServer(parts[0] + u":" + parts[1] + String(form) + parts[2]);
     error = attempt();
-    if (!error) return true;
+    if (!error) return {};
     errors += Format(u"Try %d: ", number++) + *error;
     if (ContainsText(*error, u"01109") || ContainsText(*error, u"01017")) break;  // the name was right
   }
-  TConsole::Get().WriteLine(errors);
-  return false;
+  return errors;
 }
 
 void TDataOperator::Run(const String& sql) {
   Query.Close();
   Query.SetSQL(sql);
   Query.Execute();
+}
+
+String TDataOperator::WholeStatement(const String& text) {
+  std::vector<String> found;
+  Quietly([&] {  // what cannot be read is for the server to refuse
+    Script.SetSQL(text);
+    TDAStatements& statements = Script.GetStatements();
+    for (int i = 0; i < static_cast<int>(statements.Count()); ++i) {
+      const TDAStatement& statement = statements.GetItem(i);
+      if (statement.StatementType == TOraScriptProcessor::stSkipped) continue;
+      const String sql = statement.GetSQL();
+      if (!CodeOf(sql).empty()) found.push_back(sql);
+    }
+  });
+  return WithoutEnd(found.size() == 1 ? found[0] : text);
 }
 
 TTableName TDataOperator::TableName(const String& typed, const String& schema) const {

@@ -19,12 +19,16 @@ class TDataOperator {
   Made<TUniScript> Script;  // a statement that fails raises
 
   // "user/password@host:port:name". The name is tried as a SID, and where the listener knows none, as a
-  // service. Writes what the server answered to the console and returns false when it refuses the logon.
-  bool Connect(const String& logon);
+  // service. Returns "", or what the server answered when it refuses the logon.
+  String Connect(const String& logon);
   void Disconnect() { Connection.Disconnect(); }
   bool Connected() const { return Connection.Connected(); }
 
   void Run(const String& sql);  // on Query
+
+  // The statement as people keep it in a file or a batch job: without what ends it, and without the remarks and
+  // comments around it.
+  String WholeStatement(const String& text);
 
   // Without an owner of its own the table is that of `schema`, and without one the user's.
   TTableName TableName(const String& typed, const String& schema = {}) const;

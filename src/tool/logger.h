@@ -11,12 +11,11 @@ class TLogger {
   void SetEcho(bool echo) { FEcho = echo; }
   bool Echo() const { return FEcho; }
   void Log(const String& message);  // raises when the log file cannot be written
-
- private:
   // One line "[yyyy-mm-dd hh:mm:ss:zzz] message" CR LF. The file is opened for every message, so that other
   // programs may read it in between.
   void AppendToFile(const String& message);
 
+ private:
   String FLogFile;
   bool FEcho = true;
 };

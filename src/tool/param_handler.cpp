@@ -3,8 +3,8 @@
 #include "runtime/console.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
+#include "tool/data_operator.h"
 #include "tool/logon_text.h"
-#include "tool/statement_text.h"
 
 namespace tervak {
 
@@ -57,7 +57,8 @@ void TParamHandler::Execute() {
 void TParamHandler::RunTask(TLogger& logger) {
   auto run = [&](TCommand&& command, const String& text) { RunCommand(command, logger, text); };
   const String commandLine = JoinTokens(FArguments);
-  if (String sql = Value(u"sql"); !sql.empty()) return run(TSqlCmd(), WholeStatement(DequoteArgument(sql)));
+  if (String sql = Value(u"sql"); !sql.empty())
+    return run(TSqlCmd(), TDataOperator::GetInstance().WholeStatement(DequoteArgument(sql)));
   if (String script = Value(u"script"); !script.empty())
     return run(TScriptCmd(), u"@" + DequoteArgument(script));
   if (!Value(u"desc").empty()) return run(TEnhanceCmd(), commandLine);

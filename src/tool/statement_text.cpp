@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tool/text_util.h"
+#include "universal/ora_script_processor.h"
 
 namespace tervak {
 namespace {
@@ -10,6 +11,13 @@ namespace {
 bool IsWordChar(char16_t c) {
   return (c >= u'a' && c <= u'z') || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' || c == u'#' ||
          c > 0x7F;
+}
+
+// The option of a client, such as ECHO, that the line sets, or "".
+String OptionSetBy(StringView lower) {
+  if (!BeginsWithWord(lower, u"set")) return {};
+  const std::vector<String> words = SplitTokens(lower);
+  return words.size() > 1 && TOraScriptProcessor::IsClientOption(words[1]) ? words[1] : String();
 }
 
 }  // namespace
@@ -29,7 +37,7 @@ bool BeginsWithWord(StringView lower, StringView word) {
   return lower.starts_with(word) && (lower.size() == word.size() || !IsWordChar(lower[word.size()]));
 }
 
-String WholeStatement(StringView text) {
+String WithoutEnd(StringView text) {
   String whole = TrimRight(text);
   if (whole.ends_with(u"\n/")) whole = TrimRight(whole.substr(0, whole.size() - 1));
   TStatementText statement;
@@ -41,8 +49,11 @@ TStatementText::TState TStatementText::Add(StringView line) {
   const bool first = CodeOf(FText).empty();
   const bool inComment = first && CodeOf(FText + u'x').empty();
   const String lower = AnsiLowerCase(trimmed);
-  const bool remark = BeginsWithWord(lower, u"rem") || BeginsWithWord(lower, u"remark");
-  if (first && !inComment && (remark || trimmed == u"/")) {
+  const bool begins = first && !inComment;
+  const String option = begins ? OptionSetBy(lower) : String();
+  const bool skipped = BeginsWithWord(lower, u"rem") || BeginsWithWord(lower, u"remark") ||
+                       BeginsWithWord(lower, u"prompt") || trimmed == u"/" || option == u"define";
+  if (begins && skipped) {
     Clear();
     return TState::Empty;
   }
@@ -54,12 +65,13 @@ TStatementText::TState TStatementText::Add(StringView line) {
     Classify(code);
     keepsEnd = first && FKind >= TKind::Block && IsWholeUnit(FKind, Trim(code));
   }
-  if (!keepsEnd && !EndsWith(trimmed)) {
+  const bool ended = EndsWith(trimmed);
+  if (!keepsEnd && option.empty() && !ended) {
     FText += u'\n';
     return TState::Open;
   }
   FText = TrimRight(FText);
-  if (!keepsEnd) FText = TrimRight(FText.substr(0, FText.size() - 1));
+  if (ended && !keepsEnd) FText = TrimRight(FText.substr(0, FText.size() - 1));
   return TState::Whole;
 }
 

@@ -3,7 +3,8 @@
 // A block, and a unit of PL/SQL that CREATE makes, holds ";" itself: it ends with "/" behind its last ";", or
 // at once when it is whole on its first line. Everything else ends with a line that ends with ";", every other
 // CREATE also with one that ends with "/". A line that is only "/" ends whatever is there. In front of a
-// statement, lines that begin with REM are left out, as in scripts.
+// statement, lines that begin with REM, PROMPT or SET DEFINE are left out, as in scripts, and one that sets another
+// option of a client (SET ECHO ON) is a statement of its own.
 #pragma once
 
 #include "runtime/types.h"
@@ -36,8 +37,8 @@ class TStatementText {
   bool FClassified = false;  // FKind will not change
 };
 
-// A statement as people keep it in a file or a batch job, without the ";" or the line "/" that ends it.
-String WholeStatement(StringView text);
+// The statement without the ";" or the line "/" that ends it.
+String WithoutEnd(StringView text);
 
 // The text without the blanks and comments in front of its first word.
 StringView CodeOf(StringView text);

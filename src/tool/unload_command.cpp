@@ -4,7 +4,6 @@
 #include "tool/commands.h"
 #include "tool/data_operator.h"
 #include "tool/result_columns.h"
-#include "tool/statement_text.h"
 #include "tool/task.h"
 
 namespace tervak {
@@ -77,10 +76,10 @@ class TSqlUnloader {
     Unload([&] { return BuildSelectSql(table); }, true, dataFile);
   }
   void UnloadQuery(const String& sql, const String& dataFile) {
-    Unload([&] { return WholeStatement(sql); }, true, dataFile);
+    Unload([&] { return FData.WholeStatement(sql); }, true, dataFile);
   }
   void UnloadFile(const String& sqlFile, const String& dataFile) {
-    Unload([&] { return WholeStatement(ReadFileText(sqlFile)); }, false, dataFile);
+    Unload([&] { return FData.WholeStatement(ReadFileText(sqlFile)); }, false, dataFile);
   }
 
  private:
@@ -118,7 +117,7 @@ class TSqlUnloader {
     FRow += FQuote;
   }
   void DoubleQuotes(size_t start);  // in the row, from there on
-  void AppendLarge(TResultColumn& column, TUnloadTarget& target);
+  bool AppendLarge(TResultColumn& column, TUnloadTarget& target);
 
   TCommand& FCommand;
   TDataOperator& FData = TDataOperator::GetInstance();
@@ -144,7 +143,7 @@ String TSqlUnloader::BuildSelectSql(const TTableName& table) {
 int64_t TSqlUnloader::GetRecordCount(const String& sql) {
   int64_t count = 0;
   Quietly([&] {
-    FData.Run(u"select count(*) from (" + sql + u")");
+    FData.Run(u"select count(*) from (" + sql + u"\n)");
     count = FData.Query.Fields()[0]->AsLargeInt();
   });
   return count;
@@ -160,8 +159,9 @@ void TSqlUnloader::DoubleQuotes(size_t start) {
   FRow.append(FText, done);
 }
 
-// Writes the row so far and the value as it comes.
-void TSqlUnloader::AppendLarge(TResultColumn& column, TUnloadTarget& target) {
+// Writes the row so far and the value as it comes. False when there is none.
+bool TSqlUnloader::AppendLarge(TResultColumn& column, TUnloadTarget& target) {
+  bool any = false;
   FRow += FQuote;
   column.ReadPieces([&](StringView piece) {
     const size_t start = FRow.size();
@@ -169,8 +169,10 @@ void TSqlUnloader::AppendLarge(TResultColumn& column, TUnloadTarget& target) {
     DoubleQuotes(start);
     target.Write(FRow);
     FRow.clear();
+    any = true;
   });
   FRow += FQuote;
+  return any;
 }
 
 int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
@@ -204,12 +206,17 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   for (; !query.Eof(); ++done) {
     FRow.clear();
     if (done > 0) FRow = FRecordDelimiter;
+    const size_t start = FRow.size();
+    bool written = false;  // a part of the row
     for (auto& [column, kind] : columns) {
       if (&column != &columns.front().first) FRow += FDelimiter;
-      if (kind == TKind::Large) AppendLarge(column, target);
+      if (kind == TKind::Large) written = AppendLarge(column, target);
       if (kind != TKind::Plain && kind != TKind::Quoted) continue;
       AppendCell(kind, [&, &column = column] { column.AppendText(FRow); });
     }
+    // An empty line is no record, and no line at all at the end of the file.
+    const bool blank = !written && FRow.find_first_not_of(' ', start) == AnsiString::npos;
+    if (blank && columns.size() == 1) FRow += FDelimiter;
     target.Write(FRow);
     progress.Step(done);
     query.Next();

@@ -22,11 +22,20 @@ constexpr StringView kBlanks = u" \t\r\n";
 
 void TOraScriptProcessor::BeforeScan() {
   FStatementType = stEmpty;
-  FTakeLine = false;
+  FTakeLine = FSetsOption = false;
+}
+
+bool TOraScriptProcessor::IsClientOption(StringView word) {
+  for (const StringView sql : {u"ROLE", u"TRANSACTION", u"CONSTRAINT", u"CONSTRAINTS"})
+    if (SameText(word, sql)) return false;
+  return true;
 }
 
 int TOraScriptProcessor::ReadLexem(TSQLParser& parser, String& lexem) {
-  return std::exchange(FTakeLine, false) ? parser.GetRestOfLine(lexem) : parser.GetNext(lexem);
+  const int code = std::exchange(FTakeLine, false) ? parser.GetRestOfLine(lexem) : parser.GetNext(lexem);
+  const bool behindSet = FStatementType == stSQL && FCodes[1] == 0 && FCodes[2] == lxSET;
+  if (behindSet && code != lcBlank && code != lcComment) FSetsOption = IsClientOption(lexem);
+  return code;
 }
 
 int TOraScriptProcessor::FirstWord(int code) {
@@ -101,7 +110,7 @@ void TOraScriptProcessor::GetStatementType(int code, int& statementType) {
 }
 
 TDAScriptProcessor::TEnding TOraScriptProcessor::EndsStatement(int code, String& lexem) {
-  if (FStatementType >= stSkipped && FStatementType < stGrant)
+  if (FSetsOption || (FStatementType >= stSkipped && FStatementType < stGrant))
     return lexem.find_first_of(u"\r\n") == String::npos ? seNone : seBefore;
   // The body of a wrapped unit is one string. The line with "/" is its end, not a part of it.
   if (FStatementType != stBlock || FCodes[2] != lxWRAPPED || code != lcString) return seNone;

@@ -12,7 +12,10 @@ class TOraScriptProcessor : public TDAScriptProcessor {
   using TDAScriptProcessor::TDAScriptProcessor;
   TSQLParserClass GetParserClass() const override;
 
- protected:
+  // What the word behind a first SET makes of the statement. SQL has SET ROLE, SET TRANSACTION and SET
+  // CONSTRAINTS; any other sets an option of a client and ends with its line.
+  static bool IsClientOption(StringView word);
+
   // From stSkipped on, commands that end with their line.
   enum TOraStatementType {
     stSQL = 100,
@@ -24,6 +27,7 @@ class TOraScriptProcessor : public TDAScriptProcessor {
     stGrant  // ends as other statements do
   };
 
+ protected:
   void BeforeScan() override;
   int ReadLexem(TSQLParser& parser, String& lexem) override;
   void GetStatementType(int code, int& statementType) override;
@@ -42,6 +46,7 @@ class TOraScriptProcessor : public TDAScriptProcessor {
   int FCodes[3] = {};  // the last three words; the newest last
   int FStatementType = 0;
   bool FTakeLine = false;  // the rest of the line is text
+  bool FSetsOption = false;
 };
 
 }  // namespace tervak

@@ -392,11 +392,24 @@ TEST_F(SessionTest, LoadReplacesRowsByKey) {
 }
 
 TEST_F(SessionTest, QueriesFromFiles) {
-  Write("q.sql", "select ename from emp\nwhere empno = 7788;\n");
+  Write("q.sql", "rem one\nselect ename from emp\nwhere empno = 7788; -- him\n");
   EXPECT_THAT(Run({"unload prompt=n sqlfile=" + File("q.sql") + ";"}),
               HasSubstr("SCOTTUnload succeeded. 1 records."));
   EXPECT_THAT(Written, Not(HasSubstr("valid parameter")));
   EXPECT_THAT(Run({"unload script=" + File("none") + ";"}), HasSubstr("Unload failed. \n0 h  0 m  0 s"));
+}
+
+TEST_F(SessionTest, ANullAloneOnItsLineLoadsBack) {
+  Server.Execute("create table t (c clob)");
+  Server.Execute("create table u (c clob)");
+  for (const char* value : {"null", "'a'", "null"})
+    Server.Execute(AnsiString("insert into t values (") + value + ")");
+  for (const char* clob : {"y", "n"}) {
+    Run({"unload table=t exportclob=" + AnsiString(clob) + " datafile=" + File("f") + ";",
+         "load table=u loadtype=replace delimiter=, datafile=" + File("f") + ";"});
+    EXPECT_THAT(Written, HasSubstr("3 records\nLoad succeeded."));
+    EXPECT_EQ(Read("f"), *clob == 'y' ? ",\r\na\r\n," : ",\r\n,\r\n,");
+  }
 }
 
 TEST_F(SessionTest, TextFilesAsClobs) {
@@ -453,6 +466,10 @@ TEST_F(SessionTest, OneShotRunKeepsThePasswordOutOfTheLog) {
   EXPECT_THAT(Written, HasSubstr("SCOTT"));
   EXPECT_THAT(Read("log"), HasSubstr("userid=s****/******@"));
   EXPECT_THAT(Read("log") + Written, Not(HasSubstr("tiger")));
+  RunTervak({u"tervak", u"userid=scott/secret@" + FromUtf8(Server.Address()), u"quit=y", u"prompt=n",
+             u"log=" + FromUtf8(File("log"))});
+  EXPECT_THAT(Read("log"), HasSubstr("] ORA-01017"));
+  EXPECT_THAT(Read("log"), Not(HasSubstr("secret")));
   Written.clear();
   RunTervak({u"tervak", u"userid=scott/tiger@" + FromUtf8(Server.Address()), u"quit=y", u"log=/dev/full"});
   EXPECT_THAT(Written, HasSubstr("Database connected."));

@@ -5,10 +5,10 @@
 #include "runtime/file_name.h"
 #include "runtime/streams.h"
 #include "tool/block_text_reader.h"
+#include "tool/data_operator.h"
 #include "tool/line_splitter.h"
 #include "tool/logon_text.h"
 #include "tool/sql_names.h"
-#include "tool/statement_text.h"
 #include "tool/text_util.h"
 
 namespace tervak {
@@ -50,11 +50,16 @@ TEST(Statement, LosesOnlyWhatEndsIt) {
       {u"select 1 from dual;\n/\n", u"select 1 from dual"},
       {u"select 1 from dual/1h ;", u"select 1 from dual/1h"},
       {u"-- all\nselect 1\nfrom dual;", u"-- all\nselect 1\nfrom dual"},
+      {u"rem all;\nprompt 1\n/* */ select '; --' from dual; -- all\n\n/* of\nit */\n",
+       u"/* */ select '; --' from dual"},
+      {u"select 1 from dual; select 2 from dual;", u"select 1 from dual; select 2 from dual"},
+      {u"select 1\\g;", u"select 1\\g"},
       {u"begin null; end;", u"begin null; end;"},
       {u"begin\n  if a then b; end if;\nend;\n/", u"begin\n  if a then b; end if;\nend;"},
       {u"create procedure p is begin null; end;", u"create procedure p is begin null; end;"},
   };
-  for (auto& c : cases) EXPECT_EQ(WholeStatement(c.kept), c.sent);
+  for (auto& c : cases) EXPECT_EQ(TDataOperator::GetInstance().WholeStatement(c.kept), c.sent);
+  TDataOperator::Close();
 }
 
 TEST(CommandLine, TokensSurviveJoining) {
