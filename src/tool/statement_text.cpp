@@ -13,13 +13,6 @@ bool IsWordChar(char16_t c) {
          c > 0x7F;
 }
 
-// The option of a client, such as ECHO, that the line sets, or "".
-String OptionSetBy(StringView lower) {
-  if (!BeginsWithWord(lower, u"set")) return {};
-  const std::vector<String> words = SplitTokens(lower);
-  return words.size() > 1 && TOraScriptProcessor::IsClientOption(words[1]) ? words[1] : String();
-}
-
 }  // namespace
 
 StringView CodeOf(StringView text) {
@@ -50,9 +43,11 @@ TStatementText::TState TStatementText::Add(StringView line) {
   const bool inComment = first && CodeOf(FText + u'x').empty();
   const String lower = AnsiLowerCase(trimmed);
   const bool begins = first && !inComment;
-  const String option = begins ? OptionSetBy(lower) : String();
+  const std::vector<String> words = begins ? SplitTokens(lower) : std::vector<String>();
+  const bool isLine = words.size() > 1 && TOraScriptProcessor::IsClientCommand(words[0], words[1]);
   const bool skipped = BeginsWithWord(lower, u"rem") || BeginsWithWord(lower, u"remark") ||
-                       BeginsWithWord(lower, u"prompt") || trimmed == u"/" || option == u"define";
+                       BeginsWithWord(lower, u"prompt") || trimmed == u"/" ||
+                       (isLine && words[0] == u"set" && words[1] == u"define");
   if (begins && skipped) {
     Clear();
     return TState::Empty;
@@ -66,7 +61,7 @@ TStatementText::TState TStatementText::Add(StringView line) {
     keepsEnd = first && FKind >= TKind::Block && IsWholeUnit(FKind, Trim(code));
   }
   const bool ended = EndsWith(trimmed);
-  if (!keepsEnd && option.empty() && !ended) {
+  if (!keepsEnd && !isLine && !ended) {
     FText += u'\n';
     return TState::Open;
   }

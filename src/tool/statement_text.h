@@ -3,8 +3,8 @@
 // A block, and a unit of PL/SQL that CREATE makes, holds ";" itself: it ends with "/" behind its last ";", or
 // at once when it is whole on its first line. Everything else ends with a line that ends with ";", every other
 // CREATE also with one that ends with "/". A line that is only "/" ends whatever is there. In front of a
-// statement, lines that begin with REM, PROMPT or SET DEFINE are left out, as in scripts, and one that sets another
-// option of a client (SET ECHO ON) is a statement of its own.
+// statement, lines that begin with REM, PROMPT or SET DEFINE are left out, as in scripts, and
+// other commands of clients (SET ECHO ON) are statements of their own.
 #pragma once
 
 #include "runtime/types.h"

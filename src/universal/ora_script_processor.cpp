@@ -1,5 +1,8 @@
 #include "universal/ora_script_processor.h"
 
+#include <algorithm>
+#include <span>
+
 #include "oracle/connect_string.h"
 #include "oranet/ora_parser.h"
 #include "universal/connection.h"
@@ -22,19 +25,28 @@ constexpr StringView kBlanks = u" \t\r\n";
 
 void TOraScriptProcessor::BeforeScan() {
   FStatementType = stEmpty;
-  FTakeLine = FSetsOption = false;
+  FTakeLine = FIsClientCommand = false;
 }
 
-bool TOraScriptProcessor::IsClientOption(StringView word) {
-  for (const StringView sql : {u"ROLE", u"TRANSACTION", u"CONSTRAINT", u"CONSTRAINTS"})
-    if (SameText(word, sql)) return false;
-  return true;
+bool TOraScriptProcessor::IsClientCommand(StringView first, StringView second) {
+  static constexpr StringView kCommands[] = {u"@",      u"BREAK",   u"BTITLE", u"CLEAR",    u"COL",
+                                             u"COLUMN", u"COMPUTE", u"HOST",   u"PRINT",    u"SHOW",
+                                             u"SPOOL",  u"TTITLE",  u"VAR",    u"VARIABLE", u"WHENEVER"};
+  static constexpr StringView kSetsOfSQL[] = {u"CONSTRAINT", u"CONSTRAINTS", u"ROLE", u"TRANSACTION"};
+  const auto isAmong = [](StringView word, std::span<const StringView> words) {
+    return std::any_of(words.begin(), words.end(), [&](StringView each) { return SameText(each, word); });
+  };
+  return SameText(first, u"SET") ? !second.empty() && !isAmong(second, kSetsOfSQL)
+                                 : isAmong(first, kCommands);
 }
 
 int TOraScriptProcessor::ReadLexem(TSQLParser& parser, String& lexem) {
   const int code = std::exchange(FTakeLine, false) ? parser.GetRestOfLine(lexem) : parser.GetNext(lexem);
-  const bool behindSet = FStatementType == stSQL && FCodes[1] == 0 && FCodes[2] == lxSET;
-  if (behindSet && code != lcBlank && code != lcComment) FSetsOption = IsClientOption(lexem);
+  if (code == lcBlank || code == lcComment) return code;
+  if (FStatementType == stEmpty)
+    FIsClientCommand = IsClientCommand(lexem, {});
+  else if (FStatementType == stSQL && FCodes[1] == 0 && FCodes[2] == lxSET)
+    FIsClientCommand = IsClientCommand(u"SET", lexem);
   return code;
 }
 
@@ -110,7 +122,7 @@ void TOraScriptProcessor::GetStatementType(int code, int& statementType) {
 }
 
 TDAScriptProcessor::TEnding TOraScriptProcessor::EndsStatement(int code, String& lexem) {
-  if (FSetsOption || (FStatementType >= stSkipped && FStatementType < stGrant))
+  if (FIsClientCommand || (FStatementType >= stSkipped && FStatementType < stGrant))
     return lexem.find_first_of(u"\r\n") == String::npos ? seNone : seBefore;
   // The body of a wrapped unit is one string. The line with "/" is its end, not a part of it.
   if (FStatementType != stBlock || FCodes[2] != lxWRAPPED || code != lcString) return seNone;

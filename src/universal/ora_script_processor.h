@@ -12,9 +12,9 @@ class TOraScriptProcessor : public TDAScriptProcessor {
   using TDAScriptProcessor::TDAScriptProcessor;
   TSQLParserClass GetParserClass() const override;
 
-  // What the word behind a first SET makes of the statement. SQL has SET ROLE, SET TRANSACTION and SET
-  // CONSTRAINTS; any other sets an option of a client and ends with its line.
-  static bool IsClientOption(StringView word);
+  // Whether the first word and the next, "" before it is read, begin a command of other clients, such as SPOOL or
+  // SET ECHO. It is not known here, but ends with its line, so that the next statement stays whole.
+  static bool IsClientCommand(StringView first, StringView second);
 
   // From stSkipped on, commands that end with their line.
   enum TOraStatementType {
@@ -46,7 +46,7 @@ class TOraScriptProcessor : public TDAScriptProcessor {
   int FCodes[3] = {};  // the last three words; the newest last
   int FStatementType = 0;
   bool FTakeLine = false;  // the rest of the line is text
-  bool FSetsOption = false;
+  bool FIsClientCommand = false;
 };
 
 }  // namespace tervak

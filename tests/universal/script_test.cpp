@@ -33,10 +33,11 @@ TEST_F(ScriptTest, SplitsWhereStatementsEnd) {
        {u"rem don't stop; delete from t", u"prompt /* it's", u"exit", u"grant x to y", u"revoke x from y"}},
       {u"exec p(1); -- note\na; set define off\nset role x;",
        {u"exec p(1); -- note", u"a", u"set define off", u"set role x"}},
-      {u"set echo on\nset pagesize 0 head off; prompt New\nset constraints all\ndeferred; update t\nset a\n= "
+      {u"-- a\nspool c:\\x.log\n@@b.sql\nset echo on\nset pagesize 0 head off; prompt New\nset constraints "
+       u"all\ndeferred; update t\nset a\n= "
        u"1",
-       {u"set echo on", u"set pagesize 0 head off", u"prompt New", u"set constraints all|deferred",
-        u"update t|set a|= 1"}},
+       {u"-- a|spool c:\\x.log", u"@@b.sql", u"set echo on", u"set pagesize 0 head off", u"prompt New",
+        u"set constraints all|deferred", u"update t|set a|= 1"}},
       {u"create package body p wrapped\na000000\nit's /* ;\n  /  \nselect wrapped from t; b",
        {u"create package body p wrapped|a000000|it's /* ;", u"select wrapped from t", u"b"}},
   };
