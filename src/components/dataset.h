@@ -244,6 +244,8 @@ class TCustomDADataSet : public TMemDataSet {
   void PrepareExecution();
   int AskRecordCount();
   void EndExecution();
+  template <class F>
+  void TakeResults(F&& take);
   void DoAfterExecFetch(bool result);
   void CommitImplicit();
   void Requery(TRecordKey* key = nullptr);  // `key`: takes that of the record before

@@ -183,6 +183,14 @@ void TCustomDADataSet::ExecuteIters(int iters, int offset) {
   if (!IsExecuting() || Active()) EndExecution();  // an open dataset has a use of its own
 }
 
+// In the background nobody else ends it.
+template <class F>
+void TCustomDADataSet::TakeResults(F&& take) {
+  WithEnd(take, [&] {
+    if (!FInExecute) EndExecution();
+  });
+}
+
 void TCustomDADataSet::EndExecution() {
   if (std::exchange(FControlsWait, false)) Quietly([&] { EnableControls(); });
   FExecuteUse.End();
@@ -201,20 +209,22 @@ void TCustomDADataSet::CommitImplicit() {
 void TCustomDADataSet::DoAfterExecute(bool result) {
   const InUse inUse(*this);
   const bool query = IsQuery();
-  if (result) {
-    FCommand->ReadOutParams();
-    FRowsAffected = FICommand->RowsProcessed();
-  }
-  if (!query) CommitImplicit();
-  if (!FInExecute) EndExecution();
+  TakeResults([&] {
+    if (result) {
+      FCommand->ReadOutParams();
+      FRowsAffected = FICommand->RowsProcessed();
+    }
+    if (!query) CommitImplicit();
+  });
   // A query is done when its first rows are there.
   if (AfterExecute && !(query && result)) AfterExecute(*this, result);
 }
 
 void TCustomDADataSet::DoAfterExecFetch(bool result) {
   const InUse inUse(*this);
-  if (result) FCommand->ReadOutParams();
-  if (!FInExecute) EndExecution();
+  TakeResults([&] {
+    if (result) FCommand->ReadOutParams();
+  });
   if (AfterExecute) AfterExecute(*this, result);
 }
 

@@ -45,16 +45,13 @@ TImplicitUse::~TImplicitUse() {
 void TImplicitUse::End() {
   const auto connection = std::move(FConnection);
   const auto transaction = std::move(FTransaction);
-  const auto disconnect = [&] {
-    if (connection && *connection) (*connection)->InternalDisconnect();
-  };
-  try {
-    if (transaction && *transaction) (*transaction)->EndImplicit();
-  } catch (...) {
-    Quietly(disconnect);
-    throw;
-  }
-  disconnect();
+  WithEnd(
+      [&] {
+        if (transaction && *transaction) (*transaction)->EndImplicit();
+      },
+      [&] {
+        if (connection && *connection) (*connection)->InternalDisconnect();
+      });
 }
 
 TCRTransaction* TImplicitUse::ProviderTransaction() const {

@@ -324,9 +324,14 @@ void TCustomDASQL::InternalExecute(int iters, int offset) {
 
 void TCustomDASQL::DoAfterExecute(bool result) {
   const InUse inUse(*this);
-  if (result) ReadOutParams();
-  FExecuteUse.Commit(FAutoCommit);
-  if (!FInExecute) FExecuteUse.End();
+  WithEnd(
+      [&] {
+        if (result) ReadOutParams();
+        FExecuteUse.Commit(FAutoCommit);
+      },
+      [&] {
+        if (!FInExecute) FExecuteUse.End();  // in the background nobody else does it
+      });
   if (AfterExecute) AfterExecute(*this, result);
 }
 

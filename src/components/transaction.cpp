@@ -232,19 +232,16 @@ void TDATransaction::End(TMonitorEvent::Kind what, void (TCRTransaction::*operat
                          const TNotifyEvent& event) {
   const InUse inUse(*this);
   if (!FPrepared) PrepareTransaction(false);
-  const auto finish = [&] {
-    if (!Active()) UnPrepareTransaction();
-  };
-  try {
-    Report(what, {}, [&] {
-      NotifyClients();
-      (FITransaction->*operation)();
-    });
-  } catch (...) {
-    Quietly(finish);
-    throw;
-  }
-  finish();
+  WithEnd(
+      [&] {
+        Report(what, {}, [&] {
+          NotifyClients();
+          (FITransaction->*operation)();
+        });
+      },
+      [&] {
+        if (!Active()) UnPrepareTransaction();
+      });
   if (event) event(*this);
 }
 

@@ -199,23 +199,19 @@ void TOCIRecordSet::ExecFetch(bool disableInitFields) {
 void TOCIRecordSet::ExecCommand(int iters, int offset) {
   TOCICommand& command = Command();
   const bool prepare = command.CommandType != ctRows && !FPrepared && !command.GetPrepared();
-  const auto finish = [&] {
-    if (prepare && command.CommandType != ctRows && !command.Options().NonBlocking &&
-        command.GetCursorState() != csInactive)
-      command.Unprepare();
-  };
-  try {
-    if (prepare) command.Prepare();
-    TCRRecordSet::ExecCommand(iters, offset);
-    if (!command.Options().NonBlocking) {
-      FindFetchCursor();
-      SetCommandType();
-    }
-  } catch (...) {
-    Quietly(finish);
-    throw;
-  }
-  finish();
+  WithEnd(
+      [&] {
+        if (prepare) command.Prepare();
+        TCRRecordSet::ExecCommand(iters, offset);
+        if (command.Options().NonBlocking) return;
+        FindFetchCursor();
+        SetCommandType();
+      },
+      [&] {
+        if (prepare && command.CommandType != ctRows && !command.Options().NonBlocking &&
+            command.GetCursorState() != csInactive)
+          command.Unprepare();
+      });
 }
 
 void TOCIRecordSet::InternalClose() {

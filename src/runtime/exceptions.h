@@ -75,6 +75,18 @@ void Quietly(F&& step) noexcept {
   }
 }
 
+// Runs a step and its end. The end comes also when the step fails; then the error of the step is the one that counts.
+template <class Step, class End>
+void WithEnd(Step&& step, End&& end) {
+  try {
+    step();
+  } catch (...) {
+    Quietly(end);
+    throw;
+  }
+  end();
+}
+
 // For an error that no caller can receive, as a timer's: inside a catch. Goes to the handler, or to standard
 // error without one.
 extern std::function<void(const Exception&)> ApplicationExceptionHandler;

@@ -315,6 +315,24 @@ TEST_F(ConnectionTest, StatementsHaveTransactionsOfTheirOwn) {
             u"Can't perform operation on inactive transaction");
 }
 
+TEST_F(ConnectionTest, WorkInTheBackgroundEndsWhenItsCommitFails) {
+  FConnection.SeveralTransactions = true;
+  FConnection.Connect();
+  const auto fails = [&](auto& component) {
+    component.SetNonBlocking(true);
+    component.SetAutoCommit(true);
+    component.SetSQL(u"DELETE FROM EMP");
+    component.Execute();
+    EXPECT_EQ(FConnection.ConnectCount(), 2);
+    FServer.Fail(u"commit");
+    EXPECT_THROW(ProcessMainQueue(), fake::TError);
+    EXPECT_EQ(FConnection.ConnectCount(), 1);
+  };
+  fails(FStatement);
+  fails(FQuery);
+  EXPECT_FALSE(FQuery.ControlsDisabled());
+}
+
 TEST_F(ConnectionTest, AnApplicationHearsWhenItWaits) {
   int depth = 0, starts = 0;
   ApplicationHooks().OperationStarts = [&] { ++starts, ++depth; };

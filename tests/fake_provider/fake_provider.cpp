@@ -104,8 +104,20 @@ void TCommand::Prepare() {
   TCRCommand::Prepare();
 }
 
+bool TCommand::SetProp(int propId, const Variant& value) {
+  if (propId == prNonBlocking) FNonBlocking = value.ToBoolean();
+  return TCRCommand::SetProp(propId, value);
+}
+
 void TCommand::Execute(int iters, int offset) {
   Executing = true;
+  if (FNonBlocking)
+    PostToMain(this, [=, this] { Finish(iters, offset); });
+  else
+    Finish(iters, offset);
+}
+
+void TCommand::Finish(int iters, int offset) {
   try {
     Run(iters, offset);
   } catch (...) {

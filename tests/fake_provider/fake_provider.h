@@ -10,6 +10,7 @@
 #include <map>
 
 #include "provider/metadata.h"
+#include "runtime/threads.h"
 
 namespace tervak::fake {
 
@@ -112,13 +113,16 @@ class TTransaction : public TCRTransaction {
 
 class TCommand : public TCRCommand {
  public:
+  ~TCommand() override { RemoveFromMainQueue(this); }
   TSQLParserClass GetParserClass() const override { return &TSQLParser::Class; }
   Own<TSQLInfo> CreateSQLInfo() const override;  // upper-case identifiers
   Own<TCRMapRules> CreateMapRules() const override;
   String CreateProcCall(const String& name, bool needDescribe, bool isQuery) override;
   void Prepare() override;
   bool GetPrepared() const override { return FState >= csPrepared; }
-  void Execute(int iters = 1, int offset = 0) override;
+  bool SetProp(int propId, const Variant& value) override;
+  bool NonBlocking() const override { return FNonBlocking; }
+  void Execute(int iters = 1, int offset = 0) override;  // "in the background": by ProcessMainQueue
   TCursorState GetCursorState() const override { return FState; }
   void SetCursorState(TCursorState state) override { FState = state; }
   int RowsProcessed() const override { return Result.RowsProcessed; }
@@ -131,8 +135,10 @@ class TCommand : public TCRCommand {
   bool NeedBatchTransaction() const override { return true; }
 
  private:
+  void Finish(int iters, int offset);
   void Run(int iters, int offset);
   TCursorState FState = csInactive;
+  bool FNonBlocking = false;
 };
 
 class TRecordSet : public TCRRecordSet {
