@@ -64,25 +64,17 @@ void TCustomUniDataSet::SetCursor(TCRCursor* cursor) {
 
 void TCustomUniDataSet::Prepare() {
   UniStatement().CheckMacrosVersion();
-  WrapErrors([&] { TCustomDADataSet::Prepare(); });
-}
-
-void TCustomUniDataSet::UnPrepare() {
-  WrapErrors([&] { TCustomDADataSet::UnPrepare(); });
+  TCustomDADataSet::Prepare();
 }
 
 void TCustomUniDataSet::OpenCursor(bool infoOnly) {
   UniStatement().CheckMacrosVersion();
-  WrapErrors([&] { TCustomDADataSet::OpenCursor(infoOnly); });
-}
-
-void TCustomUniDataSet::CloseCursor() {
-  WrapErrors([&] { TCustomDADataSet::CloseCursor(); });
+  TCustomDADataSet::OpenCursor(infoOnly);
 }
 
 void TCustomUniDataSet::ExecuteIters(int iters, int offset) {
   UniStatement().CheckMacrosVersion();
-  WrapErrors([&] { TCustomDADataSet::ExecuteIters(iters, offset); });
+  TCustomDADataSet::ExecuteIters(iters, offset);
 }
 
 // --- SQL text

@@ -5,15 +5,6 @@
 
 namespace tervak {
 
-// What is in the database behind a universal connection.
-class TUniMetaData : public TDAMetaData {
- public:
-  using TDAMetaData::TDAMetaData;
-
- protected:
-  void OpenCursor(bool infoOnly) override {
-    WrapErrors([&] { TDAMetaData::OpenCursor(infoOnly); });
-  }
-};
+using TUniMetaData = TDAMetaData;  // of what is in the database behind a universal connection
 
 }  // namespace tervak

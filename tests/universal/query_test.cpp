@@ -1,3 +1,4 @@
+#include "oracle/ora_error.h"
 #include "universal/transaction.h"
 #include "universal_fixture.h"
 
@@ -36,7 +37,7 @@ TEST_F(TUniversalTest, ErrorsKeepWhatTheProviderKnows) {
   } catch (const EUniError& error) {
     EXPECT_EQ(error.ErrorCode, 1);
     EXPECT_TRUE(error.IsKeyViolation());
-    EXPECT_NE(dynamic_cast<const EDAError*>(&error.InnerError()), nullptr);
+    EXPECT_NE(dynamic_cast<const EOraError*>(&error), nullptr);
   }
   const int uses = Connection.ConnectCount();
   Query.SetSQL(u"select * from nowhere");
