@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "oracle/oci_sql_info.h"
+#include "oracle/ora_time.h"
+#include "oratypes/zones.h"
 #include "provider/record_set.h"
 #include "runtime/timestamp_offset.h"
 
@@ -51,26 +53,35 @@ static TDataTypeCode BoundType(const TCRLoaderColumn& column) {
 }
 
 // Times without a zone are the session's, as they are in every other statement.
-static int SessionUtcOffset(TCRConnection& connection) {
+static TSessionZone GetSessionZone(TCRConnection& connection) {
   const auto command = connection.GetInternalCommand();
-  command->SetSQL(u"begin :result := to_char(current_timestamp, 'TZH:TZM'); end;");
+  command->SetSQL(u"begin :result := sessiontimezone || to_char(current_timestamp, ' TZH:TZM'); end;");
   TParamDesc& result = command->Params[0];
   result.SetDataType(dtWideString);
   result.SetParamType(pdOutput);
-  result.SetSize(10);
+  result.SetSize(100);
   command->Execute();
-  const String text = u" " + result.GetValue().ToString();
-  StringView offset = text;
-  return TakeUtcOffset(offset).value_or(LocalUtcOffset());
+  const String text = result.GetValue().ToString();
+  StringView name = text;
+  const int offset = TakeUtcOffset(name).value_or(LocalUtcOffset());
+  return {offset, FindTimeZone(name)};
 }
 
-static Variant WithZone(const Variant& value, int minutes) {
+static int OffsetOf(const Variant& localTime, const TSessionZone& zone) {
+  if (zone.Region < 0) return zone.UtcOffset;
+  const auto time = NewShared<TOraTimeStamp>(dtTimeStamp);
+  time->SetAsVariant(localTime);
+  return time->Value().IsNull() ? 0 : GetLocalRegionOffset(time->Value().Value(), zone.Region);
+}
+
+static Variant WithZone(const Variant& value, const TSessionZone& zone) {
   if (value.Type() == varDate || value.Type() == varSQLTimeStamp)
-    return WithOffset(value.ToSQLTimeStamp(), minutes);
+    return WithOffset(value.ToSQLTimeStamp(), OffsetOf(value, zone));
   if (!value.IsStr()) return value;
   const String text = value.ToString();
   StringView local = text;
-  return text.empty() || TakeUtcOffset(local) ? value : Variant(text + u" " + UtcOffsetToStr(minutes));
+  return text.empty() || TakeUtcOffset(local) ? value
+                                              : Variant(text + u" " + UtcOffsetToStr(OffsetOf(value, zone)));
 }
 
 static bool HasSize(TDataTypeCode type) {
@@ -90,7 +101,7 @@ static bool HasSize(TDataTypeCode type) {
 
 void TOCILoader::DoPrepare() {
   FDirectLoad.reset();
-  if (std::ranges::any_of(Columns, TakesZones)) FUtcOffset = SessionUtcOffset(*FConnection);
+  if (std::ranges::any_of(Columns, TakesZones)) FZone = GetSessionZone(*FConnection);
   if (FDirectPath)
     FDirectLoad = std::make_unique<TDirectPathLoad>(static_cast<TOCIConnection&>(*FConnection), TableName,
                                                     Columns, FQuoteNames);
@@ -130,7 +141,7 @@ int TOCILoader::BatchRows() const { return FDirectLoad ? FDirectLoad->MaxRows() 
 void TOCILoader::DoPutColumnData(int column, int row, const Variant& given) {
   if (row > FLoadedRows + BatchRows()) DoLoad();
   const bool takesZones = TakesZones(Columns[static_cast<size_t>(column)]);
-  const Variant zoned = takesZones ? WithZone(given, FUtcOffset) : Variant();
+  const Variant zoned = takesZones ? WithZone(given, FZone) : Variant();
   const Variant& value = takesZones ? zoned : given;
   if (FDirectLoad) return FDirectLoad->Put(column, row - FLoadedRows - 1, value);
   FInsert->Param(column).SetItemValue(row - FLoadedRows - 1, value);

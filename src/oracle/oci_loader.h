@@ -6,6 +6,12 @@
 
 namespace tervak {
 
+// A session's time zone.
+struct TSessionZone {
+  int UtcOffset = 0;  // now, in minutes
+  int Region = -1;    // in ZoneRegions: it has the offsets of other times
+};
+
 // Loads rows with an INSERT that takes 200 of them at once; or past the SQL engine, with prDirectPath, which is on
 // unless it is switched off and needs a client library.
 class TOCILoader : public TCRLoader {
@@ -33,7 +39,7 @@ class TOCILoader : public TCRLoader {
   Own<TOCICommand> FInsert;  // a parameter for each column
   std::unique_ptr<TDirectPathLoad> FDirectLoad;
   bool FDirectPath = true;
-  int FUtcOffset = 0;  // of the session, in minutes; for columns that take zones
+  TSessionZone FZone;  // for columns that take zones
 };
 
 }  // namespace tervak

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "oratypes/datetime_bytes.h"
+#include "oratypes/zones.h"
 
 namespace tervak {
 
@@ -170,12 +171,13 @@ void TRowSet::ReadRow(TMessageReader& reader) {
 
 void TRowSet::End(TWireBuffer answer) {
   FAnswer = std::move(answer);
-  for (size_t i = 0; FLocalShift != 0 && i < FColumns.size(); ++i)
+  if (FLocalShift.Minutes == 0 && FLocalShift.Region < 0) return;
+  for (size_t i = 0; i < FColumns.size(); ++i)
     if (FColumns[i].Type == otTimestampLTZ) ShiftColumn(i);
 }
 
-void TRowSet::ShiftLocalTimes(int minutes) {
-  FLocalShift = minutes;
+void TRowSet::ShiftLocalTimes(TLocalTimeShift shift) {
+  FLocalShift = shift;
   End(std::move(FAnswer));
 }
 
@@ -186,7 +188,10 @@ void TRowSet::ShiftColumn(size_t column) {
     if (cell.Length < 7 || cell.Offset == FCells[(row - 1) * width + column].Offset) continue;  // moved above
     const std::span<uint8_t> value(FAnswer.Data() + cell.Offset, 7);
     TDateTimeFields fields = DecodeDateTime(value);
-    fields.Shift(FLocalShift);
+    fields.Shift(FLocalShift.Minutes);
+    EncodeDateTime(value, fields);
+    if (FLocalShift.Region < 0) continue;
+    fields.Shift(GetRegionOffset(value, FLocalShift.Region));
     EncodeDateTime(value, fields);
   }
 }

@@ -6,6 +6,12 @@
 
 namespace tervak {
 
+// From the zone in which the server sends values WITH LOCAL TIME ZONE to the session's.
+struct TLocalTimeShift {
+  int Minutes = 0;
+  int Region = -1;  // in ZoneRegions; then the minutes lead to UTC, and the region's own offset is added
+};
+
 class TRowSet {
  public:
   void SetColumns(const std::vector<TColumn>& columns);
@@ -20,7 +26,7 @@ class TRowSet {
   void End(TWireBuffer answer);
 
   // Moves values WITH LOCAL TIME ZONE, those that have come too.
-  void ShiftLocalTimes(int minutes);
+  void ShiftLocalTimes(TLocalTimeShift shift);
 
   // Rows for the next answer: four times as many as the last one had, while they fit into so many bytes.
   uint32_t NextRows(uint32_t bytes) const;
@@ -43,7 +49,7 @@ class TRowSet {
   uint64_t FLongestRow = 0;  // in bytes, as the columns allow it
   size_t FCarriedLobs = 0, FCarriedRowids = 0;
   uint32_t FRows = 0, FNext = 0;
-  int FLocalShift = 0;  // minutes
+  TLocalTimeShift FLocalShift;
 };
 
 }  // namespace tervak

@@ -14,6 +14,7 @@
 #include "oranet/protocol_settings.h"
 #include "oranet/requests.h"
 #include "oranet/server_address.h"
+#include "oratypes/zones.h"
 #include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "runtime/text.h"
@@ -185,7 +186,7 @@ class TTCSession::Impl {
   std::optional<TNetError> Logon(const TLogonRequest& request);
   bool Execute(TCursor& cursor, const TExecuteRequest& request);  // whether binds have received values
   void FetchCall(TCursor& cursor, uint32_t rows);
-  int LocalTimeShift();
+  TLocalTimeShift LocalTimeShift();
 
   // Starts a call: what waits to travel along goes first.
   TRequestWriter& Begin();
@@ -223,7 +224,7 @@ class TTCSession::Impl {
   void ReadNegotiation();
   void SetClientIdentifier(const AnsiString& identifier);
 
-  std::optional<int> FLocalShift;
+  std::optional<TLocalTimeShift> FLocalShift;
   AnsiString FConnectData;
   bool FNegotiated = false;
   bool FLateBreak = false;  // a break went out when its call had already been answered
@@ -460,7 +461,7 @@ bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
       [&] { Quietly([&] { std::ranges::move(binds.TakeLobs(failed), std::back_inserter(FreedLobs)); }); });
   binds.MakeLobs(NewLob);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
-  cursor.Rows->ShiftLocalTimes(0);
+  cursor.Rows->ShiftLocalTimes({});
   cursor.Executed = cursor.AtEnd = cursor.LocalTimesMoved = false;
   cursor.ErrorPosition = 0;
   cursor.BatchErrors.clear();
@@ -513,25 +514,45 @@ bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
 }
 
 // What turns a TIMESTAMP WITH LOCAL TIME ZONE, as it comes, into the session's time. Whether servers send it
-// in the database's zone or the session's is unproven, so a known one is asked for.
-int TTCSession::Impl::LocalTimeShift() {
+// in the database's zone or the session's is unproven, so known ones are asked for: of a winter and a summer, as
+// the session's zone may be a region.
+TLocalTimeShift TTCSession::Impl::LocalTimeShift() {
   if (FLocalShift) return *FLocalShift;
   TCursor cursor;
   const Finally close([&] { Discard(cursor.Id); });
-  Execute(cursor,
-          {.Sql = u"select cast(timestamp '2000-01-01 00:00:00' as timestamp with local time zone) from dual",
-           .Class = TStatementClass::Query,
-           .Prefetch = 2});
-  uint8_t date[7] = {};
-  TValueBuffer define;
-  define.Type = otDate;
-  define.Value = date;
-  define.Size = sizeof date;
-  cursor.Rows->Define({&define, 1});
+  Execute(cursor, {.Sql = u"select cast(timestamp '2000-01-01 00:00:00' as timestamp with local time zone), "
+                          u"cast(timestamp '2000-07-01 00:00:00' as timestamp with local time zone), "
+                          u"sessiontimezone from dual",
+                   .Class = TStatementClass::Query,
+                   .Prefetch = 2});
+  uint8_t dates[2][7] = {};
+  char16_t zone[80] = {};
+  uint16_t zoneLength = 0;
+  TValueBuffer defines[3];
+  for (size_t i = 0; i < 2; ++i) {
+    defines[i].Type = otDate;
+    defines[i].Value = dates[i];
+    defines[i].Size = sizeof dates[i];
+  }
+  defines[2].Type = otVarchar;
+  defines[2].Value = zone;
+  defines[2].Size = sizeof zone;
+  defines[2].Length = &zoneLength;
+  defines[2].Charset = csUtf16;
+  cursor.Rows->Define(defines);
   if (cursor.Rows->Available() == 0) FetchCall(cursor, 2);
   cursor.Rows->Deliver(0, 1);
-  const int minutes = (date[4] - 1) * 60 + date[5] - 1;
-  FLocalShift = date[3] == 1 ? -minutes : 24 * 60 - minutes;  // else it is still December
+
+  const auto shift = [](const uint8_t(&sent)[7]) {
+    const int minutes = (sent[4] - 1) * 60 + sent[5] - 1;
+    return sent[3] == 1 ? -minutes : 24 * 60 - minutes;  // else it is still the month before
+  };
+  FLocalShift = TLocalTimeShift{.Minutes = shift(dates[0])};
+  if (const int region = FindTimeZone(StringView(zone, zoneLength)); region >= 0) {
+    constexpr uint8_t winter[] = {120, 100, 1, 1, 1, 1, 1}, summer[] = {120, 100, 7, 1, 1, 1, 1};
+    const int toUtc = shift(dates[0]) - GetLocalRegionOffset(winter, region);
+    if (toUtc == shift(dates[1]) - GetLocalRegionOffset(summer, region)) FLocalShift = {toUtc, region};
+  }
   return *FLocalShift;
 }
 

@@ -50,6 +50,12 @@ int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2) {
   return row >= 0 && ZoneRegions[row].PeriodCount > 0 ? row : -1;
 }
 
+int FindTimeZone(StringView name) {
+  for (int i = 0; i < ZoneRegionCount; ++i)
+    if (ZoneRegions[i].PeriodCount > 0 && SameText(FromUtf8(ZoneRegions[i].Name), name)) return i;
+  return -1;
+}
+
 int GetRegionOffset(std::span<const uint8_t> utc, int region) {
   const TDateTimeFields f = DecodeDateTime(utc);
   // The last period that starts at or before the value.
@@ -72,8 +78,7 @@ int GetRegionOffset(std::span<const uint8_t> utc, int region) {
   return ZoneOffsets[Period(first) & 0x1FF];
 }
 
-// Of a region whose date and time are local ones. In the hour that an autumn repeats the later one counts.
-static int OffsetOfLocal(std::span<const uint8_t> local, int region) {
+int GetLocalRegionOffset(std::span<const uint8_t> local, int region) {
   const int guess = GetRegionOffset(local, region);
   return GetRegionOffset(Shifted(local, local.size(), -guess), region);
 }
@@ -85,7 +90,7 @@ Bytes ConvertTZToUtcForm(std::span<const uint8_t> value) {
     const int region = FindTimeZone(value[11], value[12]);
     // Unsure: which region values a server marks as local.
     if (region >= 0 && value[12] & 3) {
-      result = Shifted(value, value.size(), -OffsetOfLocal(value, region));
+      result = Shifted(value, value.size(), -GetLocalRegionOffset(value, region));
       result[12] &= 0xFC;
     }
     const int row = region >= 0 ? -1 : FindRow(RegionId(value[11], value[12]));

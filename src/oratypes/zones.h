@@ -8,12 +8,15 @@
 
 #include <span>
 
-#include "runtime/types.h"
+#include "runtime/text.h"
 
 namespace tervak {
 
 int FindTimeZone(uint8_t zoneByte1, uint8_t zoneByte2);         // in ZoneRegions; -1: unknown
+int FindTimeZone(StringView name);                              // likewise
 int GetRegionOffset(std::span<const uint8_t> utc, int region);  // minutes east of UTC at that time
+// The same for a date and time of the region itself. In the hour that an autumn repeats the later one counts.
+int GetLocalRegionOffset(std::span<const uint8_t> local, int region);
 
 // Both give a new value.
 Bytes ConvertTZToUtcForm(std::span<const uint8_t> value);

@@ -296,6 +296,37 @@ TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
   }
 }
 
+// The session's zone may be a region; then each value has the offset of its own date.
+TEST_F(UniversalTools, TimesWithoutAZoneFollowTheSummerTimeOfTheSession) {
+  Run(u"create table seasons (id number(1), z timestamp with time zone, l timestamp with local time zone)");
+  const Variant times[] = {u"2024-01-15 12:00:00", Variant::Date(EncodeDate(2024, 7, 15) + 0.5)};
+  for (const bool directPath : {false, true}) {
+    Connection.Disconnect();
+    Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
+    if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+    Run(u"alter session set time_zone = 'Europe/Berlin'");
+    Made<TUniLoader> loader;
+    loader.SetConnection(&Connection);
+    loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
+    loader.TableName = u"seasons";
+    loader.OnPutData = [&](TDALoader& l) {
+      for (int row = 1; row <= 2; ++row) {
+        l.PutColumnData(0, row, row);
+        for (const int column : {1, 2}) l.PutColumnData(column, row, times[row - 1]);
+      }
+    };
+    loader.Load();
+    EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(l, 'HH24:MI') from seasons order by id"),
+              u"12:00 +01:00,12:00;12:00 +02:00,12:00");
+    Query.SetSQL(u"select l from seasons order by id");
+    Query.Open();
+    for (; !Query.Eof(); Query.Next())
+      EXPECT_EQ(Query.Fields()[0]->AsString().substr(11, 5), u"12:00") << Query.GetRecNo();
+    Query.Close();
+    Run(u"delete from seasons");
+  }
+}
+
 TEST_F(UniversalTools, ALoaderReadsTextForBytesAsHexadecimal) {
   Run(u"create table keys (id number(1), k raw(4))");
   for (const bool directPath : {false, true}) {
