@@ -74,7 +74,7 @@ TDataTypeCode TOCICommand::GetDataType(uint16_t dbType, int length, int scale, b
     case dtNumber:
       return asString || FOptions.NumberAsString ? text : GetNumberDataType(length, scale);
     case dtFloat:  // a FLOAT is a NUMBER of up to 38 digits
-      return dbType == odFloat && FOptions.NumberAsString ? text : type;
+      return dbType == odFloat && (asString || FOptions.NumberAsString) ? text : type;
     case dtDateTime:
       return asString ? text : type;
     case dtTimeStamp:

@@ -45,13 +45,6 @@ static bool TakesZones(const TCRLoaderColumn& column) {
          (column.SubDataType == dtTimeStampTZ || column.SubDataType == dtTimeStampLTZ);
 }
 
-// Columns take more than their fields show: all digits of a NUMBER, the zone of a time.
-static TDataTypeCode BoundType(const TCRLoaderColumn& column) {
-  const TDataTypeCode type = column.DataType, subType = column.SubDataType;
-  if (type == dtFloat && (subType == dtNumber || subType == dtNumberFloating)) return dtNumber;
-  return TakesZones(column) ? TDataTypeCode{dtTimeStampTZ} : type;
-}
-
 // Times without a zone are the session's, as they are in every other statement.
 static TSessionZone GetSessionZone(TCRConnection& connection) {
   const auto command = connection.GetInternalCommand();
@@ -125,7 +118,8 @@ void TOCILoader::PrepareInsert() {
   for (size_t i = 0; i < Columns.size(); ++i) {
     const TCRLoaderColumn& column = Columns[i];
     TOraParamDesc& param = insert->Param(static_cast<int>(i));
-    param.SetDataType(BoundType(column));
+    param.SetDataType(TakesZones(column) ? TDataTypeCode{dtTimeStampTZ} : column.DataType);
+    if (column.DataType == dtFloat) param.SetSubDataType(column.SubDataType);
     param.SetParamType(pdInput);
     param.SetNational(column.National);
     param.ObjectType = column.ObjectType;

@@ -3,9 +3,11 @@
 
 #include "common/memory.h"
 #include "oracle/oci_command.h"
+#include "oracle/ora_error.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_number.h"
 #include "oracle/ora_object.h"
+#include "oranet/value_buffer.h"
 
 namespace tervak {
 
@@ -35,6 +37,7 @@ void TOraParamDesc::AllocBuffer() {
   FItemSize = form.Storage == osText       ? size + 1
               : form.Storage == osWideText ? 2 * size + 2
               : form.Storage == osBytes    ? std::max<size_t>(size, 1)
+              : IsBinaryReal()             ? sizeof(double)
                                            : form.Size;
   FData.assign(FItemSize * count, 0);
   if (HasLength(form.Storage)) FLengths.assign(count, 0);
@@ -54,6 +57,16 @@ void TOraParamDesc::FreeBuffer() {
 bool TOraParamDesc::IsHeldByObject() const {
   const TOraStorage kind = OraValueForm(FDataType).Storage;
   return kind == osHandle || kind == osPieces || FDataType == dtNumber;
+}
+
+// BINARY_FLOAT and BINARY_DOUBLE on the server, too.
+bool TOraParamDesc::IsBinaryReal() const {
+  return OraValueForm(FDataType).BufferType == otFloat &&
+         (FSubDataType == dtBinaryFloat || FSubDataType == dtBinaryDouble);
+}
+
+bool TOraParamDesc::IsBoundAsNumber() const {
+  return OraValueForm(FDataType).Storage == osNumber && !IsBinaryReal();
 }
 
 // Makes room in every item for so many units, each of `unit` bytes.
@@ -117,6 +130,12 @@ void TOraParamDesc::SetDataType(TDataTypeCode value) {
   if (value == FDataType) return;
   FreeBuffer();
   FDataType = value;
+}
+
+void TOraParamDesc::SetSubDataType(TDataTypeCode value) {
+  const bool wasBinary = IsBinaryReal();
+  FSubDataType = value;
+  if (IsBinaryReal() != wasBinary) FreeBuffer();
 }
 
 void TOraParamDesc::SetSize(int value) {
@@ -243,6 +262,13 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
         value->AfterFetchOfNull();
       else
         value->AfterFetch();
+    } else if (IsBoundAsNumber()) {
+      try {
+        GetItemValue(index);
+      } catch (const ERangeError& error) {
+        throw EOraError(1455,
+                        Format(u"ORA-01455: parameter %s cannot take its value. %s", FName, error.Message()));
+      }
     } else if (trimFixedChar && IsFixedText() && FIndicators[i] >= 0) {
       const auto text = static_cast<const void*>(ItemData(index));
       FLengths[i] = static_cast<uint16_t>(

@@ -11,9 +11,8 @@ namespace tervak {
 // bound:
 //   text         Size characters (UTF-16) or bytes and a NUL; the length without the NUL
 //   bytes        Size bytes
-//   integers     their machine form; dtBoolean 4 bytes
-//   dtFloat      double; also dtExtended and dtCurrency
-//   dtInt64, dtUInt64, dtBCD, dtFMTBCD, dtNumber    a TOCINumberValue
+//   numbers      a TOCINumberValue, which keeps every digit
+//   dtSingle     float; dtFloat with a binary sub type a double; dtBoolean 4 bytes
 //   dates        7 bytes, see ora_date.h
 //   time stamps, intervals, LOBs, files, cursors, objects    the handle of the item's object
 //   dtBlob, dtMemo, dtWideMemo    nothing: callbacks carry the item's TBlob in pieces
@@ -46,6 +45,7 @@ class TOraParamDesc : public TParamDesc {
   bool IsTable = false;         // a PL/SQL index-by table
   bool HasDefault = false;      // of the procedure's parameter
   Ref<TObjectType> ObjectType;  // of the objects that are made here; null: values bring their own
+  bool IsBoundAsNumber() const;
   bool IsOutput() const { return FParamType >= pdOutput; }
   bool IsInput() const { return FParamType <= pdInput || FParamType == pdInputOutput; }
 
@@ -59,6 +59,7 @@ class TOraParamDesc : public TParamDesc {
 
   // --- TParamDesc
   void SetDataType(TDataTypeCode value) override;
+  void SetSubDataType(TDataTypeCode value) override;
   void SetSize(int value) override;
   void SetParamType(TParamDirection value) override;  // a command has one pdResult
   Variant GetValue() const override;
@@ -94,6 +95,7 @@ class TOraParamDesc : public TParamDesc {
   uint8_t* ItemData(int index) { return FData.data() + static_cast<size_t>(index) * FItemSize; }
   const uint8_t* ItemData(int index) const { return FData.data() + static_cast<size_t>(index) * FItemSize; }
   bool IsHeldByObject() const;
+  bool IsBinaryReal() const;
   bool IsText() const;
   bool IsWideText() const;
   bool IsFixedText() const;

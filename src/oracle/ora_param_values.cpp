@@ -16,32 +16,74 @@ namespace {
 
 bool IsNumber(const Variant& value) { return value.IsNumeric() && value.Type() != varBoolean; }
 
-int64_t ToInteger(const Variant& value) {
-  if (value.IsStr()) return StrToInt64(value.ToString());
-  if (!IsNumber(value)) CannotConvert();
-  return value.ToInt64();
-}
-
 double ToReal(const Variant& value) {
   if (value.IsStr()) return StrToFloat(value.ToString());
   if (!IsNumber(value)) CannotConvert();
   return value.ToDouble();
 }
 
-TOCINumberValue ToNumber(const Variant& value, TDataTypeCode dataType) {
-  if (!IsNumber(value) && !value.IsStr()) CannotConvert();
-  switch (dataType) {
-    case dtInt64:
-      return TOCINumber::FromInt(ToInteger(value));
-    case dtUInt64:
-      return StrToOraNumber(UIntToStr(value.ToUInt64()));
-    case dtBCD:
-      return TOCINumber::FromBCD(CurrToBcd(value.IsStr() ? StrToCurr(value.ToString()) : value.ToCurrency()));
-    case dtFMTBCD:
-      return value.IsStr() ? StrToOraNumber(value.ToString()) : TOCINumber::FromBCD(value.ToBcd());
-    default:
-      return value.IsFloat() ? TOCINumber::FromReal(value.ToDouble()) : StrToOraNumber(value.ToString());
+// A NUMBER as a whole one; raises for a fraction, and for what the type has no room for.
+template <class T>
+Variant WholeNumber(std::span<const uint8_t> number) {
+  int64_t whole;
+  if (TOCINumber::TryToInt(number, whole) && std::in_range<T>(whole)) {
+    if (TOCINumber::Compare(TOCINumber::FromInt(whole).Bytes(), number) == 0) return static_cast<T>(whole);
+    throw ERangeError(u"Value is no whole number: " + OraNumberToStr(number));
   }
+  const String text = OraNumberToStr(number);
+  if (std::is_same_v<T, uint64_t> && whole > 0 && text.find(FormatSettings.DecimalSeparator) == String::npos)
+    return Variant(text).ToUInt64();
+  throw ERangeError(u"Value is out of range: " + text);
+}
+
+// In the kind of Variant that the type has; as text where that would lose digits.
+Variant NumberValue(TDataTypeCode type, std::span<const uint8_t> number) {
+  switch (type) {
+    case dtInt8:
+      return WholeNumber<int8_t>(number);
+    case dtInt16:
+      return WholeNumber<int16_t>(number);
+    case dtInt32:
+      return WholeNumber<int32_t>(number);
+    case dtInt64:
+      return WholeNumber<int64_t>(number);
+    case dtUInt8:
+      return WholeNumber<uint8_t>(number);
+    case dtUInt16:
+      return WholeNumber<uint16_t>(number);
+    case dtUInt32:
+      return WholeNumber<uint32_t>(number);
+    case dtUInt64:
+      return WholeNumber<uint64_t>(number);
+    case dtBCD: {
+      Currency value;
+      const auto decimal = TryStrToBcd(OraNumberToStr(number));
+      if (decimal && BcdToCurr(*decimal, value) && BcdCompare(CurrToBcd(value), *decimal) == 0) return value;
+      return OraNumberToStr(number);
+    }
+    case dtFMTBCD:
+      return TOCINumber::ToBCD(number);
+    default:
+      return OraNumberToVariant(number);
+  }
+}
+
+TOCINumberValue ToNumber(const Variant& value, TDataTypeCode type) {
+  if (!IsNumber(value) && !value.IsStr()) CannotConvert();
+  const bool isWhole = IsIntegerType(type);
+  TOCINumberValue number;
+  if (value.IsFloat())
+    number = TOCINumber::FromReal(value.ToDouble());
+  else if (value.IsStr() && isWhole && type != dtUInt64)
+    number = TOCINumber::FromInt(StrToInt64(value.ToString()));
+  else if (value.IsOrdinal() && value.Type() != varUInt64)
+    number = TOCINumber::FromInt(value.ToInt64());
+  else if (value.Type() == varFMTBcd)
+    number = TOCINumber::FromBCD(value.ToBcd());
+  else
+    number = StrToOraNumber(value.ToString());
+  if (isWhole) NumberValue(type, number.Bytes());
+  return number;
 }
 
 TDateTime ToDate(const Variant& value) {
@@ -206,34 +248,15 @@ Variant TOraParamDesc::GetItemValue(int index) const {
     if (FDataType == dtBlob || FDataType == dtOraBlob) return blob->GetAsBytes();
     return blob->IsUnicode() ? Variant(blob->GetAsWideString()) : Variant(blob->GetAsAnsiString());
   }
-  const auto number = [&] { return Marshal::Read<TOCINumberValue>(data); };
+  if (IsBoundAsNumber() && !object)
+    return NumberValue(FDataType, Marshal::Read<TOCINumberValue>(data).Bytes());
   switch (FDataType) {
-    case dtInt8:
-      return Marshal::Read<int8_t>(data);
-    case dtInt16:
-      return Marshal::Read<int16_t>(data);
-    case dtInt32:
-      return Marshal::Read<int32_t>(data);
-    case dtUInt8:
-      return Marshal::Read<uint8_t>(data);
-    case dtUInt16:
-      return Marshal::Read<uint16_t>(data);
-    case dtUInt32:
-      return Marshal::Read<uint32_t>(data);
-    case dtInt64:
-      return TOCINumber::ToInt(number().Bytes());
-    case dtUInt64:
-      return Variant(OraNumberToStr(number().Bytes())).ToUInt64();
     case dtSingle:
       return double{Marshal::Read<float>(data)};
     case dtFloat:
     case dtExtended:
     case dtCurrency:
       return Marshal::Read<double>(data);
-    case dtBCD:
-      return StrToCurr(OraNumberToStr(number().Bytes()));
-    case dtFMTBCD:
-      return TOCINumber::ToBCD(number().Bytes());
     case dtNumber:
       return static_cast<TOraNumber*>(object)->GetAsString();
     case dtDate:
@@ -283,36 +306,12 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   if (!FObjects.empty()) return PutIntoObject(*ItemObject(index), FDataType, value);
 
   uint8_t* const data = ItemData(index);
-  const auto putInteger = [&]<class T>(T) {
-    const int64_t whole = ToInteger(value);
-    if (whole != static_cast<T>(whole)) throw ERangeError(Format(u"Value is out of range: %d", whole));
-    Marshal::Write<T>(data, 0, static_cast<T>(whole));
-  };
+  if (IsBoundAsNumber()) {
+    Marshal::Write<TOCINumberValue>(data, 0, ToNumber(value, FDataType));
+    FIndicators[static_cast<size_t>(index)] = 0;
+    return;
+  }
   switch (FDataType) {
-    case dtInt8:
-      putInteger(int8_t{});
-      break;
-    case dtUInt8:
-      putInteger(uint8_t{});
-      break;
-    case dtInt16:
-      putInteger(int16_t{});
-      break;
-    case dtUInt16:
-      putInteger(uint16_t{});
-      break;
-    case dtInt32:
-      putInteger(int32_t{});
-      break;
-    case dtUInt32:
-      putInteger(uint32_t{});
-      break;
-    case dtInt64:
-    case dtUInt64:
-    case dtBCD:
-    case dtFMTBCD:
-      Marshal::Write<TOCINumberValue>(data, 0, ToNumber(value, FDataType));
-      break;
     case dtSingle:
       Marshal::Write<float>(data, 0, static_cast<float>(ToReal(value)));
       break;

@@ -46,7 +46,7 @@ enum TOraStorage : uint8_t {  // of a parameter's value
   osText,                     // the next three have a length
   osWideText,
   osBytes,
-  osNumber,
+  osNumber,  // a TOCINumberValue; binary floating point types keep a double
   osHandle,  // of the value's object
   osPieces   // a TBlob, through callbacks
 };

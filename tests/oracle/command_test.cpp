@@ -113,6 +113,10 @@ TEST_F(OraCommand, ValuesGoAndComeBack) {
       {dtInt32, u"number", 0, 2000000000},
       {dtInt64, u"number", 0, int64_t{-9007199254740993}},
       {dtFloat, u"number", 0, 0.125},
+      {dtFloat, u"number", 0, u"12345678901234567890123456789012345678"},
+      {dtFloat, u"number", 0, StrToBcd(u"0.12345678901234567890123456789012345678")},
+      {dtCurrency, u"number", 0, int64_t{9007199254740993}},
+      {dtBCD, u"number", 0, u"1.23456"},
       {dtSingle, u"binary_float", 0, 1.5f},
       {dtDateTime, u"date", 0, Variant::Date(TDateTime(45000.5))},
       {dtVarBytes, u"raw(10)", 10, Bytes{0, 1, 255}},
@@ -232,7 +236,8 @@ TEST_F(OraCommand, ReturningAndRowId) {
   Run(u"insert into ret values (2, 'y')");
   for (const char16_t* sql : {u"update ret set id = 5000000000 where id = 2 returning id into :id",
                               u"update ret set id = id + 1 returning id into :id",
-                              u"begin update ret set id = 5000000000 returning max(id) into :id; end;"}) {
+                              u"begin update ret set id = 5000000000 returning max(id) into :id; end;",
+                              u"update ret set id = 2.5 where id = 2 returning id into :id"}) {
     const auto command = NewCommand(sql);
     Set(*command, u"id", dtInt32, pdOutput);
     EXPECT_THROW(command->Execute(), EOraError);

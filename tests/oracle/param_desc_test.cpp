@@ -109,6 +109,8 @@ TEST(OraParamValues, RefusedValuesLeaveTheOldOne) {
     Variant Good, Bad;
   } cases[] = {{dtInt32, 5, u"five"},
                {dtInt8, 5, 300},
+               {dtInt32, 5, 2.5},
+               {dtUInt64, uint64_t{5}, StrToBcd(u"18446744073709551614.5")},
                {dtInt64, int64_t{5}, Variant(true)},
                {dtFloat, 5.5, u"x"},
                {dtNumber, u"5", u"5x"},

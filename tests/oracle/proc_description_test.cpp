@@ -59,6 +59,9 @@ TEST_F(ProcDescription, MakesACall) {
   command->CreateProcCall(u"twice", false, false);
   command->Execute();
   EXPECT_EQ(command->Params[0].GetValue().ToInt32(), 13);
+  command->Params.ParamByName(u"N").SetValue(u"6172839450617283945061728394506172839");
+  command->Execute();
+  EXPECT_EQ(command->Params[0].GetValue().ToString(), u"12345678901234567890123456789012345683");
 }
 
 TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {

@@ -351,6 +351,24 @@ TEST_F(UniversalTools, ALoaderReadsTextForBytesAsHexadecimal) {
   }
 }
 
+TEST_F(UniversalTools, ALoaderKeepsEveryDigit) {
+  Run(u"create table amounts (n number, f float, i integer, d binary_double)");
+  const String digits = u"12345678901234567890123456789012345678";
+  Made<TUniLoader> loader;
+  loader.SetConnection(&Connection);
+  loader.SpecificOptions.SetValue(u"DirectPath", u"False");
+  loader.TableName = u"amounts";
+  loader.OnPutData = [&](TDALoader& l) {
+    l.PutColumnData(0, 1, digits);
+    l.PutColumnData(1, 1, StrToBcd(digits));
+    l.PutColumnData(2, 1, UINT64_MAX);
+    l.PutColumnData(3, 1, 0.1 + 0.2);
+  };
+  loader.Load();
+  EXPECT_EQ(Rows(u"select to_char(n), to_char(f), to_char(i) from amounts where d = 0.1d + 0.2d"),
+            digits + u"," + digits + u",18446744073709551615");
+}
+
 TEST_F(UniversalTools, ALoaderAsksForRows) {
   Run(u"create table stock (id number(6), name varchar2(30), worth number)");
   Made<TUniLoader> loader;
