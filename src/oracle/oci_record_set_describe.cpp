@@ -302,19 +302,31 @@ void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
   const TDataTypeCode text = connection.UseUnicode ? dtWideString : dtString;
   if (IsOraInterval(attribute.DataType) && connection.IntervalAsString)
     return setType(text, RecordTextLength(attribute));
-  const bool isNumber =
-      attribute.DataType == dtInt32 || attribute.DataType == dtInt64 || attribute.DataType == dtFloat;
-  const bool isBinary = attribute.SubDataType == dtBinaryFloat || attribute.SubDataType == dtBinaryDouble;
-  const bool asText = options.FieldsAsString || (options.NumberAsString && !isBinary);
-  if (attribute.DataType == dtReference)
+  if (attribute.DataType == dtReference) {
     field.ReadOnly = true;
-  else if (!isNumber || !asText)
-    return;
-  else if (!isBinary)
+    return setType(text, RecordTextLength(attribute));
+  }
+  if (attribute.DataType != dtInt32 && attribute.DataType != dtInt64 && attribute.DataType != dtFloat) return;
+  bool asText = options.FieldsAsString;
+  if (attribute.SubDataType != dtBinaryFloat && attribute.SubDataType != dtBinaryDouble) {
+    TColumnInfo column;
+    column.Length = attribute.Length ? attribute.Length : kUnlimited;
+    const bool anyScale = !attribute.Length && (attribute.Scale == 0 || attribute.Scale > kUnlimited);
+    column.Scale = anyScale ? kUnlimited : attribute.Scale;
     field.DBType = odNumber;
-  field.DBLength = attribute.Length;
-  field.DBScale = attribute.Scale;
-  setType(text, RecordTextLength(attribute));
+    field.DBLength = column.Length;
+    field.DBScale = column.Scale;
+    // A rule for another type than a double converts the text, which has every digit.
+    const TFetchConverter* const rule =
+        GetMapRuleConverter(field.Name(), odNumber, column.Length, column.Scale);
+    const TDataTypeCode type = Command().GetDataType(odNumber, column.Length, column.Scale, true);
+    if (!rule && (type == dtInt64 || type == dtBCD || type == dtFMTBCD)) {
+      setType(type);
+      return SetLength(field, column, type, dtNumber);
+    }
+    asText |= options.NumberAsString || (rule && rule->FetchType != dtFloat);
+  }
+  if (asText) setType(text, RecordTextLength(attribute));
 }
 
 void TOCIRecordSet::CreateFieldDescs() {

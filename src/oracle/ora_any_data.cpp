@@ -112,11 +112,15 @@ void TOraAnyData::SetAsVariant(const Variant& value) {
     SetValueType(dtTimeStamp);
     GetAsObject<TOraTimeStamp>().SetAsSQLTimeStamp(value.ToSQLTimeStamp());
     FChanged = true;
+  } else if (value.Type() == varSQLTimeStampOffset) {
+    SetValueType(dtTimeStampTZ);
+    GetAsObject<TOraTimeStamp>().SetAsSQLTimeStampOffset(value.ToSQLTimeStampOffset());
+    FChanged = true;
   } else if (value.IsStr()) {
     SetAsString(value.ToString());
   } else if (value.Type() == varDate) {
     SetAsDateTime(value.ToDate());
-  } else if (value.Type() == varCurrency) {
+  } else if (value.Type() == varCurrency || value.Type() == varFMTBcd || value.Type() == varUInt64) {
     NewContent(dtFloat).WriteString(kValue, value.ToString());
   } else if (value.IsFloat()) {
     SetAsFloat(value.ToDouble());

@@ -147,6 +147,8 @@ static bool IsPlainForm(TDataTypeCode type) {
     case dtInt32:
     case dtInt64:
     case dtFloat:
+    case dtBCD:
+    case dtFMTBCD:
     case dtDateTime:
     case dtSQLTimeStamp:
     case dtSQLTimeStampOffset:
@@ -197,6 +199,10 @@ void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
       return give(place.ReadLargeInt());
     case dtFloat:
       return give(place.ReadFloat());
+    case dtBCD:
+      return give(StrToCurr(place.ReadString(false)).Scaled);
+    case dtFMTBCD:
+      return give(StrToBcd(place.ReadString(false)));
     default:
       return give(place.ReadDateTime());
   }
@@ -232,6 +238,10 @@ void TOraObject::SetAttributeValue(StringView path, const TFieldValue& value) {
       return place.WriteLargeInt(Marshal::ReadInt64(value.Data));
     case dtFloat:
       return place.WriteFloat(Marshal::Read<double>(value.Data));
+    case dtBCD:
+      return place.WriteString(CurrToStr({Marshal::ReadInt64(value.Data)}));
+    case dtFMTBCD:
+      return place.WriteString(BcdToStr(Marshal::Read<TBcd>(value.Data)));
     case dtDateTime:
       return place.WriteDateTime(Marshal::Read<TDateTime>(value.Data));
     default:

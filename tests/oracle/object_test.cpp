@@ -272,6 +272,8 @@ TEST_F(OraObjects, AnyDataHoldsValuesOfEveryType) {
   insert(4, Variant::Date(EncodeDate(2024, 2, 29)));
   insert(5, TSQLTimeStamp{2024, 2, 29, 13, 45, 59, 123});
   insert(6, Variant::Null());
+  insert(8, StrToBcd(u"0.12345678901234567890123456789012345678"));
+  insert(9, TSQLTimeStampOffset{2024, 2, 29, 13, 45, 59, 0, 5, 30});
   Run(u"insert into anything values (7, sys.anydata.convertobject(place_t('Elm Street', 'A1')))");
 
   const auto data = Query(u"select v from anything order by id");
@@ -294,6 +296,9 @@ TEST_F(OraObjects, AnyDataHoldsValuesOfEveryType) {
   EXPECT_THROW(object.GetAsFloat(), EConvertError);
   object.SetIsNull(true);
   EXPECT_TRUE(object.GetIsNull());
+  EXPECT_EQ(next().GetAsString(), u"0.12345678901234567890123456789012345678");
+  EXPECT_EQ(Variant(next().GetAsObject<TOraTimeStamp>().GetAsSQLTimeStampOffset()).ToString(),
+            u"2024-02-29 13:45:59 +05:30");
   Run(u"drop table anything");
 }
 

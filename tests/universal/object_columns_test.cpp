@@ -1,4 +1,5 @@
 // Datasets over tables with objects and XML.
+#include "oracle/ora_data_types.h"
 #include "oracle/ora_lob.h"
 #include "oracle/ora_object.h"
 #include "universal_fixture.h"
@@ -189,11 +190,24 @@ TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
     Statement.SetSQL(sql);
     Statement.Execute();
   }
+  const String all = digits + u",0.5," + digits + u"," + digits + u",-0.5";
+  Query.DataTypeMap().AddDBTypeRule(odNumber, -1, -1, -1, -1, ftFMTBcd);
+  EXPECT_EQ(Rows(u"select s, v from sums"), all);
+  Query.DataTypeMap().Clear();
+  Connection.Options.SetEnableFMTBCD(true);
+  EXPECT_EQ(Rows(u"select s, v from sums"), all);
+  Query.SetLocalUpdate(true);
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"S.N").SetAsString(u"-" + digits);
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"S.N").AsString(), u"-" + digits);
+  Query.Close();
+  Connection.Options.SetEnableFMTBCD(false);
   Query.CheckRecordSet();
   Query.Command()->SetProp(prNumberAsString, true);
-  EXPECT_EQ(Rows(u"select s, v from sums"), digits + u",0.5," + digits + u"," + digits + u",-0.5");
+  EXPECT_EQ(Rows(u"select s, v from sums"), all);
   Query.SetSQL(u"select s, v from sums");
-  Query.SetLocalUpdate(true);
   Query.Open();
   Query.Edit();
   Query.FieldByName(u"S.N").SetAsString(u"-" + digits);
