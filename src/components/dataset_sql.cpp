@@ -275,11 +275,13 @@ void TCustomDADataSet::InternalRefresh() {
 }
 
 void TCustomDADataSet::SetFiltered(bool value) {
-  const TRecordKey key = Active() && value != Filtered() ? GetCurrentKey() : TRecordKey();
+  TBookmark record;
+  if (Active() && value != Filtered()) {
+    CheckBrowseMode();
+    record = GetBookmark();
+  }
   TMemDataSet::SetFiltered(value);
-  if (key.Names.empty() || !LocateKey(key)) return;
-  Resync(true);
-  DoAfterScroll();
+  if (!record.empty() && BookmarkValid(record)) GotoBookmark(record);
 }
 
 }  // namespace tervak

@@ -158,8 +158,12 @@ String TOraDataSetService::GetCurrentSchema() {
 String TOraDataSetService::GetDBKeyList(const String& tableName, const String& indexName) {
   if (!indexName.empty()) return TDADataSetService::GetDBKeyList(tableName, indexName);
   const TImplicitUse use = DADataSet().BeginUse();
-  return static_cast<TOCIConnection*>(DADataSet().UsedConnection()->InternalConnection())
-      ->GetDBKeyList(tableName);
+  TCustomDAConnection* const connection = use.Connection();
+  String keys;
+  RunWithFailOver(connection, clOpen, connection->CanReconnect(), true, [&] {
+    keys = static_cast<TOCIConnection*>(connection->InternalConnection())->GetDBKeyList(tableName);
+  });
+  return keys;
 }
 
 }  // namespace tervak

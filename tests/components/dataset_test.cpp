@@ -111,14 +111,18 @@ TEST_F(DataSetTest, RefreshComesBackToItsRecord) {
 }
 
 TEST_F(DataSetTest, FilterKeepsTheRecord) {
-  FQuery.SetKeyFields(u"ID");
   FQuery.Open();
   FQuery.MoveBy(10);
+  FServer.Log.clear();
   FQuery.SetFilter(u"ID > 5");
   FQuery.SetFiltered(true);
   EXPECT_EQ(FQuery.FieldByName(u"ID").AsInteger(), 11);
   FQuery.SetFiltered(false);
   EXPECT_EQ(FQuery.FieldByName(u"ID").AsInteger(), 11);
+  FQuery.SetFilter(u"ID <> 11");
+  FQuery.SetFiltered(true);
+  EXPECT_EQ(FQuery.FieldByName(u"ID").AsInteger(), 1);
+  EXPECT_EQ(FServer.Log, std::vector<String>());  // the server has nothing to do with it
 }
 
 TEST_F(DataSetTest, FindCountsTheRecordsThatItFetches) {

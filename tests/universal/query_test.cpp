@@ -200,6 +200,11 @@ TEST_F(TUniversalTest, RefreshOutlivesALostConnection) {
     EXPECT_TRUE(Query.Active());
     EXPECT_EQ(Query.FieldByName(u"EMPNO").AsInteger(), 7499);
   }
+  Query.SetFetchAll(true);
+  Query.Open();
+  Server->DropSessions();
+  Query.RefreshRecord();  // which first asks for the key of the table
+  EXPECT_TRUE(Query.Active());
 }
 
 // The connection's answer to the error may close the dataset that is fetching.
