@@ -205,7 +205,6 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
   data->SetUniDirectional(true);
   data->Options.QueryRecCount = static_cast<bool>(OnBackupProgress);
   data->CheckRecordSet();
-  data->RecordSet()->KeepExactValues = true;
   data->SetSQL(query.empty() ? u"SELECT * FROM " + table : query);
   data->Open();
   for (const TFieldDesc* column : data->RecordSet()->Fields())

@@ -445,6 +445,7 @@ void TDAParam::AssignFieldValue(const TField& field, const Variant& value) {
     type = ftFixedWideChar;
   if (type == ftMemo && field.Size() > 255) type = ftString;
   if (type == ftWideMemo && field.Size() > 255) type = ftWideString;
+  if (type == ftFloat && !value.IsClear() && !value.IsFloat()) type = ftFMTBcd;  // more digits than a double
   Retype(type);
   if (value.IsClear())
     Clear();

@@ -87,7 +87,6 @@ void TSmartFetch::FetchKeys() {
 
   TCustomDADataSet& rows = Statement(sql);
   rows.SetUniDirectional(true);
-  rows.RecordSet()->KeepExactValues = true;
   const Finally end([&] {
     Quietly([&] { rows.Close(); });
     Quietly([&] { rows.SetUniDirectional(false); });

@@ -53,7 +53,7 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
   }
   const bool wasNull = data.GetNull(&field, oldBuf), isNull = data.GetNull(&field, newBuf);
   if (wasNull || isNull) return wasNull != isNull;
-  return data.CompareFieldValue(data.GetFieldValue(&field, oldBuf), &field, newBuf, vcBinary) != 0;
+  return data.CompareFields(&field, oldBuf, newBuf, vcBinary) != 0;
 }
 
 // --- The statement

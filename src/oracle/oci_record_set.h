@@ -1,8 +1,6 @@
 #pragma once
 
-#include <deque>
-#include <mutex>
-
+#include "oracle/exact_values.h"
 #include "oracle/exec_thread.h"
 #include "oracle/ora_cursor.h"
 #include "oracle/ora_object.h"
@@ -91,6 +89,8 @@ class TOCIRecordSet : public TCRRecordSet {
                     bool needConvert) override;
   int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) override;
   TExactValue GetExactValue(const TFieldDesc* field, const uint8_t* recBuf) override;
+  Variant GetLongNumber(const TFieldDesc* field, const uint8_t* recBuf) override;
+  void KeepLongNumber(const TFieldDesc* field, uint8_t* recBuf, const Variant& value) override;
   void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,
                  uint8_t* row) override;
   void InitRecord(uint8_t* recBuf) override;
@@ -174,6 +174,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void DefineColumns(TBlockHeader* block);
   void CreateObjects(TBlockHeader* block);
   void MoveRecords(TBlockHeader* block, int rows);
+  std::optional<TOCINumberValue> ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf) const;
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);
@@ -196,11 +197,9 @@ class TOCIRecordSet : public TCRRecordSet {
   bool GrowFetchRows(int fetched);
   void EndFetchAll();
 
-  // Values that no record can hold, for the statements that look for their records. Records number them from
-  // 1, and a number counts while the record still has what the value was rounded to.
-  std::mutex FExactLock;  // the thread that fetches adds to them
-  std::deque<TOCINumberValue> FExactNumbers;
-  std::deque<TOCIDateTime> FExactTimes;
+  // A record's number counts while the record still has what the value was rounded to.
+  TExactValues<TOCINumberValue> FExactNumbers;
+  TExactValues<TOCIDateTime> FExactTimes;
 
   bool FAutoClose = false, FDeferredLobRead = false, FHideRowId = true, FOpenNext = false;
   Ref<TOraCursor> FFetchCursor;  // the rows come from it

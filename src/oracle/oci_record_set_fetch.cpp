@@ -242,6 +242,10 @@ void TOCIRecordSet::DefineBlock(TBlockHeader* block) {
 }
 
 int TOCIRecordSet::FetchBlock(TBlockHeader* block, bool fetchBack) {
+  if (KeepsOneBlock()) {
+    FExactNumbers.NextBlock();
+    FExactTimes.NextBlock();
+  }
   DefineBlock(block);
   const int rows =
       IsScrollable() ? FetchWindow(block->ItemCount, fetchBack) : Command().InternalFetch(block->ItemCount);

@@ -103,24 +103,50 @@ bool LosesDigits(const TCRFieldDesc& field) {
   return field.DataType() == dtSQLTimeStamp && (field.DBType == odTimeStampTZ || field.DBScale > 3);
 }
 
-template <class T>
-void Keep(std::mutex& mutex, std::deque<T>& values, uint8_t* recBuf, int offset, const T& value) {
-  const std::lock_guard lock(mutex);
-  values.push_back(value);
-  Marshal::Write<uint32_t>(recBuf, offset, static_cast<uint32_t>(values.size()));
-}
-
 }  // namespace
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
                                    const TOCINumberValue& value) {
   // A byte has two digits, and the first one is the exponent.
-  if (value.Length > 1 + kDoubleDigits / 2) Keep(FExactLock, FExactNumbers, recBuf, field.ExactOffset, value);
+  if (value.Length > 1 + kDoubleDigits / 2)
+    Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactNumbers.Add(value));
 }
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
   if (value.DescriptorType() == dtypeTimestampTZ || DecodeDateTime(value.Value()).Nanoseconds % 1000000 != 0)
-    Keep(FExactLock, FExactTimes, recBuf, field.ExactOffset, value);
+    Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(value));
+}
+
+std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& field,
+                                                          const uint8_t* recBuf) const {
+  if (field.ExactOffset < 0) return std::nullopt;
+  auto value = FExactNumbers.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
+  if (value && TOCINumber::ToReal(value->Bytes()) != Marshal::Read<double>(recBuf, field.DataOffset))
+    value.reset();
+  return value;
+}
+
+Variant TOCIRecordSet::GetLongNumber(const TFieldDesc* field, const uint8_t* recBuf) {
+  const auto number = ExactNumber(static_cast<const TOCIFieldDesc&>(*field), recBuf);
+  if (!number) return {};
+  TBcd decimal;
+  return TOCINumber::TryToBCD(number->Bytes(), decimal) ? Variant(decimal) : OraNumberToStr(number->Bytes());
+}
+
+void TOCIRecordSet::KeepLongNumber(const TFieldDesc* desc, uint8_t* recBuf, const Variant& value) {
+  const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
+  if (field.ExactOffset < 0) return;
+  Marshal::Write<uint32_t>(recBuf, field.ExactOffset, 0);
+  if (value.IsFloat() || !(value.IsNumeric() || value.IsStr())) return;
+  TOCINumberValue number;
+  try {
+    number = value.IsStr() ? StrToOraNumber(value.ToString()) : TOCINumber::FromBCD(value.ToBcd());
+  } catch (const EConvertError&) {
+    return;  // a double that is no NUMBER: the server will say so
+  }
+  // Else the field has rounded it to the column's scale.
+  if (TOCINumber::ToReal(number.Bytes()) == Marshal::Read<double>(recBuf, field.DataOffset))
+    KeepExactValue(field, recBuf, number);
 }
 
 static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {
@@ -140,40 +166,32 @@ TCRRecordSet::TExactValue TOCIRecordSet::GetExactValue(const TFieldDesc* desc, c
     if (type == dtNumber) return {ObjectAt<TOraNumber>(value).GetAsString(), dtFMTBCD};
     return ExactTime(ObjectAt<TOraTimeStamp>(value).Value());
   }
-  const auto number = Marshal::Read<uint32_t>(recBuf, field.ExactOffset);
-  if (number == 0) return {};
-  const std::lock_guard lock(FExactLock);
   if (type == dtFloat) {
-    const TOCINumberValue& value = FExactNumbers.at(number - 1);
-    if (TOCINumber::ToReal(value.Bytes()) != Marshal::Read<double>(recBuf, field.DataOffset)) return {};
-    return {OraNumberToStr(value.Bytes()), dtFMTBCD};
+    const auto number = ExactNumber(field, recBuf);
+    return number ? TExactValue{OraNumberToStr(number->Bytes()), dtFMTBCD} : TExactValue();
   }
-  const TOCIDateTime& value = FExactTimes.at(number - 1);
-  if (ToSQLTimeStamp(value) != Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset)) return {};
-  return ExactTime(value);
+  const auto time = FExactTimes.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
+  if (!time || ToSQLTimeStamp(*time) != Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset)) return {};
+  return ExactTime(*time);
 }
 
 void TOCIRecordSet::TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source,
                               const TFieldDesc* column, uint8_t* row) {
   TCRRecordSet::TakeField(field, recBuf, source, column, row);
   const auto& to = static_cast<const TOCIFieldDesc&>(*field);
-  if (to.ExactOffset < 0) return;
+  if (to.ExactOffset < 0 || field->DataType() != dtSQLTimeStamp) return;
   Marshal::Write<uint32_t>(recBuf, to.ExactOffset, 0);
   auto* const other = dynamic_cast<TOCIRecordSet*>(&source);
-  if (!other || column->DataType() != field->DataType() || other->GetExactValue(column, row).Text.empty())
-    return;
-  const uint32_t number =
-      Marshal::Read<uint32_t>(row, static_cast<const TOCIFieldDesc*>(column)->ExactOffset);
-  if (field->DataType() == dtFloat)
-    KeepExactValue(to, recBuf, other->FExactNumbers[number - 1]);
-  else
-    KeepExactValue(to, recBuf, other->FExactTimes[number - 1]);
+  const int offset = static_cast<const TOCIFieldDesc*>(column)->ExactOffset;
+  if (!other || column->DataType() != dtSQLTimeStamp || offset < 0) return;
+  if (const auto time = other->FExactTimes.Find(Marshal::Read<uint32_t>(row, offset)))
+    KeepExactValue(to, recBuf, *time);
 }
 
 void TOCIRecordSet::FreeData() {
   TCRRecordSet::FreeData();
-  FExactNumbers.clear();
-  FExactTimes.clear();
+  FExactNumbers.Clear();
+  FExactTimes.Clear();
 }
 
 // --- Nulls. Time stamps, intervals, numbers and objects know it themselves.
@@ -185,9 +203,7 @@ void TOCIRecordSet::InitRecordSize() {
   for (TFieldDesc* desc : *FFields) {
     auto& field = static_cast<TOCIFieldDesc&>(*desc);
     field.ExactOffset = -1;
-    if ((FUniDirectional && !KeepExactValues) || field.FieldDescKind != fdkData || field.HasParent() ||
-        !LosesDigits(field))
-      continue;
+    if (field.FieldDescKind != fdkData || field.HasParent() || !LosesDigits(field)) continue;
     field.ExactOffset = FDataSize;
     FDataSize += static_cast<int>(sizeof(uint32_t));
   }

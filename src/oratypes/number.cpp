@@ -297,20 +297,23 @@ double TOCINumber::ToReal(std::span<const uint8_t> value) {
 
 TBcd TOCINumber::ToBCD(std::span<const uint8_t> value) {
   TBcd bcd;
+  if (TryToBCD(value, bcd)) return bcd;
+  if (Decode(value).Count == 0) return DoubleToBcd(ToReal(value));  // raises, as an infinity is none
+  throw Exception(u"Cannot convert to Number to BCD");
+}
+
+bool TOCINumber::TryToBCD(std::span<const uint8_t> value, TBcd& bcd) {
   const Decoded d = Decode(value);
-  if (d.Count == 0) {
-    const double special = ToReal(value);
-    if (special != 0) return DoubleToBcd(special);  // raises
-    bcd.Precision = 1;
-    return bcd;
-  }
+  bcd = {};
+  bcd.Precision = 1;
+  if (d.Count == 0) return ToReal(value) == 0;
   const int skip = d.Digit(0) < 10;
   const int significant = 2 * d.Count - skip - (d.Digit(d.Count - 1) % 10 == 0);
   const int whole = 2 * (d.Exponent + 1) - skip;  // digits before the point, counted from the first one
   const int zeros = std::max(-whole, 0);
   const int precision = std::max(significant, whole) + zeros;
   const int places = std::max(significant - whole, 0);
-  if (precision > 64 || places > 63) throw Exception(u"Cannot convert to Number to BCD");
+  if (precision > 64 || places > 63) return false;
   for (int i = 0; i < significant; ++i) {
     const int pair = d.Digit((i + skip) / 2);
     const int digit = (i + skip) & 1 ? pair % 10 : pair / 10;
@@ -319,7 +322,7 @@ TBcd TOCINumber::ToBCD(std::span<const uint8_t> value) {
   }
   bcd.Precision = static_cast<uint8_t>(precision);
   bcd.SignSpecialPlaces = static_cast<uint8_t>(places | (d.Negative ? 0x80 : 0));
-  return bcd;
+  return true;
 }
 
 size_t TOCINumber::ToText(std::span<const uint8_t> value, char16_t* into) {

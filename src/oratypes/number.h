@@ -37,11 +37,13 @@ class TOCINumber {
   // Raises "'%s' is not a valid Oracle Number value", also for more digits than fit.
   static TOCINumberValue Parse(StringView text);
 
-  static bool TryToInt(std::span<const uint8_t> value, int64_t& into);  // cut towards 0; out of range gives false and
-                                                                          // the nearest bound
+  static bool TryToInt(std::span<const uint8_t> value,
+                       int64_t& into);                   // cut towards 0; out of range gives false and
+                                                         // the nearest bound
   static int64_t ToInt(std::span<const uint8_t> value);  // likewise; out of range raises, with all digits
   static double ToReal(std::span<const uint8_t> value);
   static TBcd ToBCD(std::span<const uint8_t> value);  // raises when 64 digits are too few
+  static bool TryToBCD(std::span<const uint8_t> value, TBcd& into);
 
   // Every digit, no exponent; ".5", "-.05"; infinity gives "0". `into` has room for MaxTextLength.
   static size_t ToText(std::span<const uint8_t> value, char16_t* into);

@@ -154,7 +154,6 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
     String Text;                 // empty: the record has all there is
     TDataTypeCode DataType = 0;  // that a parameter takes the text as
   };
-  bool KeepExactValues = false;  // also of rows that nobody will edit: a unidirectional result drops them
   virtual TExactValue GetExactValue(const TFieldDesc* /*field*/, const uint8_t* /*recBuf*/) { return {}; }
   bool SameValue(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& other, const TFieldDesc* otherField,
                  uint8_t* otherBuf);  // to the last digit
@@ -259,6 +258,9 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void CheckIndexFields() override;
   void InitSortColumn(TSortColumn& column) override;
 
+  // Records with cached changes must stay, and then all do.
+  bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
+
   Own<TCRCommand> FCommand;
   TCRTablesInfo FTablesInfo;
   int FFetchRows = kDefaultFetchRows;  // 1 to 65535, the items of a block
@@ -281,8 +283,6 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
  private:
   void FindUpdatingTable();
-  // Records with cached changes must stay, and then all do.
-  bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
 #pragma pack(push, 1)
   struct TPart {  // at the end of every record
     bool IsPartial = false;

@@ -156,10 +156,19 @@ class TData : public TObject {
   virtual Variant GetDataAsVariant(const TFieldValue& value, bool useRollback = false);
   virtual void PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue = false);
 
+  // --- Decimals that a dtFloat field has rounded. A store may keep them beside their records.
+  virtual Variant GetLongNumber(const TFieldDesc*, const uint8_t* /*recBuf*/) { return {}; }  // empty: none
+  // Of what the field was just set to; a double gives up what was kept.
+  virtual void KeepLongNumber(const TFieldDesc*, uint8_t* /*recBuf*/, const Variant& /*value*/) {}
+
   // --- Comparison: -1, 0, 1. The first value's type gives the rule; the second is usually a record's.
   virtual int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options);
   int CompareFieldValue(const TFieldValue& value, const TFieldDesc* field, uint8_t* recBuf,
                         TValueCompareOptions options = vcNone, bool useMapped = false);
+  // For a dtFloat field that is alike as a double: by all digits. A value that is a double itself has no more.
+  int CompareDigits(const Variant& value, const TFieldDesc* field, uint8_t* recBuf);
+  // The field in two records; not for nulls.
+  int CompareFields(const TFieldDesc* field, uint8_t* a, uint8_t* b, TValueCompareOptions options);
   TValueCompareOptions GetSortOptions(TSortType type);
 
   // --- Blobs of a record

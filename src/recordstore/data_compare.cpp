@@ -298,8 +298,38 @@ int TData::CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompa
 
 int TData::CompareFieldValue(const TFieldValue& value, const TFieldDesc* field, uint8_t* recBuf,
                              TValueCompareOptions options, bool useMapped) {
+  if (field->DataType() == dtFloat && (IsAnsiText(value.DataType) || IsWideText(value.DataType)))
+    if (const Variant number = GetLongNumber(field, recBuf); !number.IsEmpty()) {
+      const String text = number.ToString();
+      return CompareValues(value, {text.data(), static_cast<int>(text.size()), dtWideString}, options);
+    }
   return CompareValues(value, useMapped ? GetMappedValue(field, recBuf) : GetFieldValue(field, recBuf),
                        options);
+}
+
+// Nothing for a text that is no number, and for what has no room in a decimal.
+static std::optional<TBcd> DecimalOf(const Variant& value) {
+  if (!value.IsFloat() && !value.IsStr())
+    return value.IsNumeric() ? std::optional(value.ToBcd()) : std::nullopt;
+  const auto decimal = TryStrToBcd(value.ToString());
+  return decimal && BcdToDouble(*decimal) == value.ToDouble() ? decimal : std::nullopt;
+}
+
+static int CompareDecimals(const Variant& a, const Variant& b) {
+  const auto decimalA = DecimalOf(a), decimalB = DecimalOf(b);
+  return decimalA && decimalB ? BcdCompare(*decimalA, *decimalB) : 0;
+}
+
+int TData::CompareDigits(const Variant& value, const TFieldDesc* field, uint8_t* recBuf) {
+  if (field->DataType() != dtFloat || value.IsFloat()) return 0;
+  return CompareDecimals(value, GetFieldAsVariant(field, recBuf));
+}
+
+int TData::CompareFields(const TFieldDesc* field, uint8_t* a, uint8_t* b, TValueCompareOptions options) {
+  const int order = CompareFieldValue(GetFieldValue(field, a), field, b, options);
+  if (order != 0 || field->DataType() != dtFloat) return order;
+  if (GetLongNumber(field, a).IsEmpty() && GetLongNumber(field, b).IsEmpty()) return 0;
+  return CompareDecimals(GetFieldAsVariant(field, a), GetFieldAsVariant(field, b));
 }
 
 TValueCompareOptions TData::GetSortOptions(TSortType type) {

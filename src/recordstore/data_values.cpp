@@ -7,6 +7,7 @@
 #include "recordstore/data.h"
 #include "recordstore/integer_values.h"
 #include "recordstore/line_breaks.h"
+#include "runtime/fields.h"
 
 namespace tervak {
 
@@ -352,6 +353,8 @@ void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* sourc
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);
     PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
+    if (slot.DataType == dtFloat && len == sizeof(TLongNumber) && field->GetMapDataType() == dtFloat)
+      KeepLongNumber(field, recBuf, *static_cast<const TLongNumber*>(source)->Decimal);
     SetNull(field, recBuf, IsNullText(slot));
   }
   SetChanged(field, recBuf, true);
@@ -408,11 +411,15 @@ void TData::PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const 
 
 Variant TData::GetFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback) {
   if (GetNull(field, recBuf)) return Variant::Null();
+  if (field->DataType() == dtFloat)
+    if (Variant number = GetLongNumber(field, recBuf); !number.IsEmpty()) return number;
   const TFieldValue value = GetFieldValue(field, recBuf);
   return value.IsNull || !value.Data ? Variant::Null() : GetDataAsVariant(value, useRollback);
 }
 
 Variant TData::GetMappedFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback) {
+  if (field->DataType() == dtFloat && field->GetMapDataType() == dtFloat)
+    return GetFieldAsVariant(field, recBuf, useRollback);
   if (GetNull(field, recBuf)) return Variant::Null();
   const TFieldValue value = GetMappedValue(field, recBuf);
   return value.IsNull || !value.Data ? Variant::Null() : GetDataAsVariant(value, useRollback);
@@ -429,6 +436,7 @@ void TData::PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Va
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);
     PutDataAsVariant(slot, value, isDatabaseValue);
+    if (slot.DataType == dtFloat) KeepLongNumber(field, recBuf, value);
     SetNull(field, recBuf, IsNullText(slot));
   }
   SetChanged(field, recBuf, true);

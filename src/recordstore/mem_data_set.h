@@ -129,6 +129,7 @@ class TMemDataSet : public TDataSet {
   // --- For fields and updaters
   bool GetFieldData(TField& field, void* buffer, uint16_t& length) override;
   void SetFieldData(TField& field, const void* buffer, uint16_t length) override;
+  Variant GetLongNumber(TField& field) override;
   size_t GetFieldDataSize(TField& field) override;
   Variant GetStateFieldValue(TDataSetState state, TField& field) override;
   uint8_t* GetActiveRecBuf();  // the record that fields read in the present state; null = none

@@ -258,6 +258,13 @@ bool TMemDataSet::GetFieldData(TField& field, void* buffer, uint16_t& length) {
   return true;
 }
 
+Variant TMemDataSet::GetLongNumber(TField& field) {
+  uint8_t* const recBuf = GetActiveRecBuf();
+  const TFieldDesc* const desc = field.FieldNo() > 0 ? GetFieldDescByNo(field.FieldNo()) : nullptr;
+  const bool mayHave = recBuf && desc && desc->DataType() == dtFloat && desc->GetMapDataType() == dtFloat;
+  return mayHave ? FData->GetLongNumber(desc, recBuf) : Variant();
+}
+
 void TMemDataSet::SetFieldData(TField& field, const void* buffer, uint16_t length) {
   const TDataSetState state = State();
   const bool writable = state == dsEdit || state == dsInsert || state == dsSetKey || state == dsCalcFields ||

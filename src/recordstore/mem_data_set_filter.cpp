@@ -148,7 +148,9 @@ bool TMemDataSet::DoMasterDetailFilter(uint8_t* recBuf) {
     if (!link.Matches || !desc) return false;
     const bool null = FData->GetNull(desc, recBuf);
     if (link.Value.IsNull != null) return false;
-    if (!null && FData->CompareFieldValue(link.Value, desc, recBuf, vcNone, true) != 0) return false;
+    if (!null && (FData->CompareFieldValue(link.Value, desc, recBuf, vcNone, true) != 0 ||
+                  FData->CompareDigits(link.MasterValue, desc, recBuf) != 0))
+      return false;
   }
   return true;
 }

@@ -205,9 +205,11 @@ class TSearchKeys {
     for (size_t i = 0; i < FSortColumns.size(); ++i) {
       const TSortColumn& column = *FSortColumns[i];
       const bool nullA = FKeys[i].IsNull, nullB = FData.GetNull(FFields[i], record);
-      const int order = nullA || nullB ? nullB - nullA
-                                       : FData.CompareFieldValue(FKeys[i], FFields[i], record,
-                                                                 FData.GetSortOptions(column.SortType));
+      int order = nullA || nullB ? nullB - nullA
+                                 : FData.CompareFieldValue(FKeys[i], FFields[i], record,
+                                                           FData.GetSortOptions(column.SortType));
+      if (order == 0 && FKeys[i].DataType == dtFloat)
+        order = FData.CompareDigits(FValues[i], FFields[i], record);
       if (order != 0) return column.DescendingOrder ? -order : order;
     }
     return 0;
@@ -235,7 +237,9 @@ class TSearchKeys {
     for (size_t i = 0; i < FFields.size(); ++i) {
       const bool null = FData.GetNull(FFields[i], record);
       if (FKeys[i].IsNull != null) return 1;
-      const int order = null ? 0 : FData.CompareFieldValue(FKeys[i], FFields[i], record, FOptions, true);
+      int order = null ? 0 : FData.CompareFieldValue(FKeys[i], FFields[i], record, FOptions, true);
+      if (order == 0 && FKeys[i].DataType == dtFloat)
+        order = FData.CompareDigits(FValues[i], FFields[i], record);
       if (order != 0) return order;
     }
     return 0;

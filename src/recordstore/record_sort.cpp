@@ -132,9 +132,8 @@ int TMemData::CompareRecords(uint8_t* a, uint8_t* b) {
       calculated = true;
     }
     const bool nullA = GetNull(field, a), nullB = GetNull(field, b);
-    const int order = nullA || nullB ? nullB - nullA
-                                     : CompareFieldValue(GetFieldValue(field, a), field, b,
-                                                         GetSortOptions(column.SortType));
+    const int order =
+        nullA || nullB ? nullB - nullA : CompareFields(field, a, b, GetSortOptions(column.SortType));
     if (order != 0) return column.DescendingOrder ? -order : order;
   }
   return 0;

@@ -165,10 +165,20 @@ void TIntegralField::SetVarValue(const Variant& value) {
 
 // --- Real numbers
 
+static Variant LongNumber(TField& field) {
+  return field.DataType() == ftFloat && field.DataSet() ? field.DataSet()->GetLongNumber(field) : Variant();
+}
+
 template <class T, TFieldType Type>
 double TRealFieldOf<T, Type>::AsFloat() {
   T value;
   return GetData(&value) ? value : 0;
+}
+
+template <class T, TFieldType Type>
+int64_t TRealFieldOf<T, Type>::AsLargeInt() {
+  const Variant number = LongNumber(*this);
+  return number.IsEmpty() ? RoundHalfEven(AsFloat()) : number.ToInt64();
 }
 
 template <class T, TFieldType Type>
@@ -177,6 +187,13 @@ bool TRealFieldOf<T, Type>::ReadText(String& into) {
   if (!GetData(&value)) {
     into.clear();
     return false;
+  }
+  if (Precision >= 15) {
+    const Variant number = LongNumber(*this);
+    if (!number.IsEmpty()) {
+      into = number.ToString();
+      return true;
+    }
   }
   // Most columns hold whole numbers; their text needs no memory of its own.
   static constexpr double limits[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
@@ -191,7 +208,9 @@ bool TRealFieldOf<T, Type>::ReadText(String& into) {
 template <class T, TFieldType Type>
 Variant TRealFieldOf<T, Type>::Value() {
   T value;
-  return GetData(&value) ? Variant(value) : Variant::Null();
+  if (!GetData(&value)) return Variant::Null();
+  Variant number = LongNumber(*this);
+  return number.IsEmpty() ? Variant(value) : number;
 }
 
 template <class T, TFieldType Type>
@@ -203,7 +222,9 @@ void TRealFieldOf<T, Type>::SetVarValue(const Variant& value) {
   if (std::isinf(stored) && !std::isinf(number))
     RaiseRange(*this, number, double{std::numeric_limits<T>::lowest()},
                double{std::numeric_limits<T>::max()});
-  SetData(&stored, sizeof(T));
+  if (Type != ftFloat || value.IsFloat()) return SetData(&stored, sizeof(T));
+  const TLongNumber decimal{number, &value};
+  SetData(&decimal, sizeof(decimal));
 }
 
 template class TRealFieldOf<float, ftSingle>;

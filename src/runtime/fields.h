@@ -8,7 +8,7 @@
 //   ftWideString, ftFixedWideChar  UTF-16 text and a NUL; length in units
 //   ftBytes, ftVarBytes            length in 2 bytes, only for ftVarBytes; the bytes
 //   whole numbers                  their own width; 2 bytes are copied for 1-byte types
-//   ftFloat, ftCurrency, ftExtended, ftSingle    double; float
+//   ftFloat, ftCurrency, ftExtended, ftSingle    double; float. Also TLongNumber, when a value is set
 //   ftBCD, ftFMTBcd                Currency; TBcd
 //   ftDate, ftTime, ftDateTime     int32 day (1 = 0001-01-01); int32 ms of the day; double ms since that day
 //   ftTimeStamp, ftTimeStampTZ     TSQLTimeStamp; TSQLTimeStampOffset
@@ -266,11 +266,19 @@ using TAutoIncField = TIntegerFieldOf<ftAutoInc>;
 using TLongWordField = TIntegerFieldOf<ftLongWord>;
 using TLargeintField = TIntegerFieldOf<ftLargeint>;
 
-class TRealField : public TNumericField {  // every binary floating-point number
+// A new value with the decimal that it was made from, for stores that keep the digits a double has no room for.
+struct TLongNumber {
+  double Value;
+  const Variant* Decimal;
+};
+
+// Every binary floating-point number. Where the store knows more digits than a double has, Value, the text and
+// the whole number have them all; AsFloat rounds.
+class TRealField : public TNumericField {
  public:
   using TNumericField::TNumericField;
   double MinValue = 0, MaxValue = 0;  // both 0: no range
-  int Precision = 15;                 // digits of the text
+  int Precision = 15;                 // digits of the text; fewer of them shorten long numbers, too
 };
 
 template <class T, TFieldType Type>
@@ -280,7 +288,7 @@ class TRealFieldOf : public TRealField {
     if (sizeof(T) == 4) Precision = 7;
   }
   bool ReadText(String& into) override;
-  int64_t AsLargeInt() override { return RoundHalfEven(AsFloat()); }
+  int64_t AsLargeInt() override;
   double AsFloat() override;
   Variant Value() override;
 
