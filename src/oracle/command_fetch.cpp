@@ -34,7 +34,10 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
   // Once for every column and block: all under one lock.
   const TOCI8API& api = FSvcCtx->OCI8();
   const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
-  const uint16_t oraType = isMemo && subType == dtXML ? GetOraType(dtXML, 0) : GetOraType(type, subType);
+  const bool isLocalTime = type == dtSQLTimeStampOffset && subType == dtTimeStampLTZ;
+  const uint16_t oraType = isMemo && subType == dtXML
+                               ? GetOraType(dtXML, 0)
+                               : GetOraType(isLocalTime ? dtSQLTimeStamp : type, subType);
   const bool isNational = subType >= dtFixedNChar && subType <= dtNClob;
   const bool isLob = type >= dtOraBlob && type <= dtWideOraClob && Connection().GetOracleVersion() >= 11000;
   OCIHandle define = nullptr;

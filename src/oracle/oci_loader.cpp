@@ -4,7 +4,6 @@
 
 #include "oracle/oci_sql_info.h"
 #include "oracle/ora_time.h"
-#include "oratypes/zones.h"
 #include "provider/record_set.h"
 #include "runtime/timestamp_offset.h"
 
@@ -46,25 +45,10 @@ static bool TakesZones(const TCRLoaderColumn& column) {
 }
 
 // Times without a zone are the session's, as they are in every other statement.
-static TSessionZone GetSessionZone(TCRConnection& connection) {
-  const auto command = connection.GetInternalCommand();
-  command->SetSQL(u"begin :result := sessiontimezone || to_char(current_timestamp, ' TZH:TZM'); end;");
-  TParamDesc& result = command->Params[0];
-  result.SetDataType(dtWideString);
-  result.SetParamType(pdOutput);
-  result.SetSize(100);
-  command->Execute();
-  const String text = result.GetValue().ToString();
-  StringView name = text;
-  const int offset = TakeUtcOffset(name).value_or(LocalUtcOffset());
-  return {offset, FindTimeZone(name)};
-}
-
 static int OffsetOf(const Variant& localTime, const TSessionZone& zone) {
-  if (zone.Region < 0) return zone.UtcOffset;
   const auto time = NewShared<TOraTimeStamp>(dtTimeStamp);
   time->SetAsVariant(localTime);
-  return time->Value().IsNull() ? 0 : GetLocalRegionOffset(time->Value().Value(), zone.Region);
+  return time->Value().IsNull() ? 0 : zone.OffsetAt(time->Value());
 }
 
 static Variant WithZone(const Variant& value, const TSessionZone& zone) {
@@ -94,7 +78,7 @@ static bool HasSize(TDataTypeCode type) {
 
 void TOCILoader::DoPrepare() {
   FDirectLoad.reset();
-  if (std::ranges::any_of(Columns, TakesZones)) FZone = GetSessionZone(*FConnection);
+  if (std::ranges::any_of(Columns, TakesZones)) FZone = TSessionZone::Read(*FConnection);
   if (FDirectPath)
     FDirectLoad = std::make_unique<TDirectPathLoad>(static_cast<TOCIConnection&>(*FConnection), TableName,
                                                     Columns, FQuoteNames);

@@ -2,15 +2,10 @@
 
 #include "oracle/direct_path.h"
 #include "oracle/oci_command.h"
+#include "oracle/session_zone.h"
 #include "provider/loader.h"
 
 namespace tervak {
-
-// A session's time zone.
-struct TSessionZone {
-  int UtcOffset = 0;  // now, in minutes
-  int Region = -1;    // in ZoneRegions: it has the offsets of other times
-};
 
 // Loads rows with an INSERT that takes 200 of them at once; or past the SQL engine, with prDirectPath, which is on
 // unless it is switched off and needs a client library.

@@ -5,6 +5,7 @@
 #include "oracle/ora_cursor.h"
 #include "oracle/ora_object.h"
 #include "oracle/ora_time.h"
+#include "oracle/session_zone.h"
 #include "provider/record_set.h"
 
 namespace tervak {
@@ -206,6 +207,7 @@ class TOCIRecordSet : public TCRRecordSet {
   std::vector<TFetchColumn> FFetchColumns;
   std::vector<Ref<TOraTimeStamp>> FTimes;
   std::vector<Ref<TOraXML>> FXmls;
+  TSessionZone FSessionZone;              // while values WITH LOCAL TIME ZONE are read with their offset
   TBlockHeader* FMovedBlock = nullptr;    // small records are fetched into it, and move on to the store
   TBlockHeader* FDefinedBlock = nullptr;  // the columns are defined to go there
   TBlockHeader* FFetchedBlock = nullptr;  // being filled

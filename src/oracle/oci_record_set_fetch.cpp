@@ -105,6 +105,11 @@ int TOCIRecordSet::SlotSize(TFetchColumn::TAction action, const TOCIFieldDesc& f
   return 0;
 }
 
+// The server sends local times without their offset.
+static bool IsLocalWithOffset(const TOCIFieldDesc& field) {
+  return field.DataType() == dtSQLTimeStampOffset && field.SubDataType() == dtTimeStampLTZ;
+}
+
 void TOCIRecordSet::AllocFetchBuffer() {
   FFetchColumns.clear();
   FTimes.clear();
@@ -120,6 +125,7 @@ void TOCIRecordSet::AllocFetchBuffer() {
       FFetchBufferRowSize += slot + (slot & 1);
     }
     if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
+      if (IsLocalWithOffset(field)) FSessionZone = TSessionZone::Read(Command().Connection());
       column.Objects = static_cast<int>(FTimes.size());
       for (int i = 0; i < FFetchRows; ++i) {
         FTimes.push_back(NewShared<TOraTimeStamp>(field.SubDataType()));
@@ -392,7 +398,10 @@ void TOCIRecordSet::ConvertObjects(const TFetchedRows& rows) {
     case TFetchColumn::SQLTime:
       return rows.ForValues([&](uint8_t* value, uint8_t*, int row) {
         const TOCIDateTime& time = FetchedTime(column, row);
-        if (field.DataType() == dtSQLTimeStampOffset)
+        if (IsLocalWithOffset(field))
+          Marshal::Write<TSQLTimeStampOffset>(value, 0,
+                                              WithOffset(ToSQLTimeStamp(time), FSessionZone.OffsetAt(time)));
+        else if (field.DataType() == dtSQLTimeStampOffset)
           Marshal::Write<TSQLTimeStampOffset>(
               value, 0, FTimes[static_cast<size_t>(column.Objects + row)]->GetAsSQLTimeStampOffset());
         else

@@ -172,8 +172,8 @@ void TOraConverterManager::AddFetchRules() {
           dtExtVarBytes},
          dtSQLTimeStamp});
   }
-
-  add({odTimeStampTZ, {dtSQLTimeStampOffset}, dtSQLTimeStampOffset});
+  for (const uint16_t zoned : {odTimeStampTZ, odTimeStampLTZ})
+    add({zoned, {dtSQLTimeStampOffset}, dtSQLTimeStampOffset});
 }
 
 void TOraConverterManager::AddOwnConverters() {

@@ -141,10 +141,12 @@ TEST_F(TUniversalTest, ZonedValuesAreOneInstantInEveryForm) {
   }
   Query.DataTypeMap().Clear();
   Query.DataTypeMap().AddRule(u"Z", ftTimeStampTZ);
+  Query.DataTypeMap().AddRule(u"L", ftTimeStampTZ);
   Query.SetLocalUpdate(false);
   Query.SetSQL(u"select z, l from zoned");
   Query.Open();
   EXPECT_EQ(Query.FieldByName(u"Z").AsString(), u"2024-02-29 13:45:59 +05:30");
+  EXPECT_EQ(Query.FieldByName(u"L").AsString(), u"2024-02-29 10:15:59 +02:00");
   Query.Edit();
   Query.FieldByName(u"Z").SetAsString(u"2024-03-01 10:00:00 -03:30");
   Query.Post();

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "oratypes/datetime_value.h"
+#include "provider/connection.h"
+
+namespace tervak {
+
+struct TSessionZone {
+  int UtcOffset = 0;  // now, in minutes
+  int Region = -1;    // in ZoneRegions: it has the offsets of other times
+
+  static TSessionZone Read(TCRConnection& connection);  // asks the server
+  int OffsetAt(const TOCIDateTime& localTime) const;
+};
+
+}  // namespace tervak
