@@ -37,7 +37,7 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
   const bool isLocalTime = type == dtSQLTimeStampOffset && subType == dtTimeStampLTZ;
   const uint16_t oraType = isMemo && subType == dtXML
                                ? GetOraType(dtXML, 0)
-                               : GetOraType(isLocalTime ? dtSQLTimeStamp : type, subType);
+                               : GetOraType(isLocalTime ? TDataTypeCode{dtSQLTimeStamp} : type, subType);
   const bool isNational = subType >= dtFixedNChar && subType <= dtNClob;
   const bool isLob = type >= dtOraBlob && type <= dtWideOraClob && Connection().GetOracleVersion() >= 11000;
   OCIHandle define = nullptr;

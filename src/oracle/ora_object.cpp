@@ -99,6 +99,17 @@ OCIHandle* TOraObject::OCIHandlePtr() {
 
 void TOraObject::AfterFetch() { FreeChildren(); }
 
+// Instances hold values WITH LOCAL TIME ZONE as the server sends them.
+void TOraObject::ShiftLocalTime(TOCIDateTime& value, bool toSession) const {
+  if (value.IsNull() || !FSvcCtx) return;
+  Bytes bytes(value.Value().begin(), value.Value().end());
+  CallDirect(*FSvcCtx, [&](TNetSession& session) {
+    const TLocalTimeShift shift = session.Connection()->LocalTimeShift();
+    toSession ? shift.ToSession(bytes) : shift.FromSession(bytes);
+  }).Check();
+  value.SetValue(bytes);
+}
+
 void TOraObject::BeforeBind() {
   TNetObject& instance = CheckAlloc();
   for (auto& [index, child] : FChildren) {
@@ -112,7 +123,11 @@ void TOraObject::BeforeBind() {
     value.SetOCISvcCtx(FSvcCtx);
     value.BeforeStore();
     TNetHandle* const object = ObjectOf(*value.OCIHandlePtr());
-    if (object != slot->ValuePtr()) slot->Assign(object, value.GetIsNull());  // objects work in the slot
+    if (object == slot->ValuePtr()) continue;  // objects work in the slot
+    slot->Assign(object, value.GetIsNull());
+    const TObjectType& type = *ObjectType();
+    if (type.GetAttribute(type.DataType == dtObject ? index : 0)->DataType == dtTimeStampLTZ)
+      ShiftLocalTime(slot->As<TNetDateTime>()->Value, false);
   }
 }
 
@@ -218,6 +233,7 @@ Ref<TSharedObject> TOraObject::MakeChild(const TAttribute& attribute, int index)
   TOraValue& value = form.Value(*made);
   if (slot && !slot->IsNull()) value.TakeHandle(*slot->As<TNetHandle>());
   value.AfterFetch();
+  if (type == dtTimeStampLTZ) ShiftLocalTime(static_cast<TOraTimeStamp&>(*made).Value(), true);
   return made;
 }
 

@@ -10,6 +10,7 @@
 #include "oracle/ora_object_type.h"
 #include "oracle/ora_value.h"
 #include "oranet/net_object.h"
+#include "oratypes/datetime_value.h"
 #include "runtime/datetime.h"
 #include "runtime/variant.h"
 
@@ -109,6 +110,7 @@ class TOraObject : public TDBObject, public TOraValue {
   TSharedObject* Child(const TAttribute& attribute, int index);
   Ref<TSharedObject> MakeChild(const TAttribute& attribute, int index);
   TSharedObject* FindChild(int index) const;
+  void ShiftLocalTime(TOCIDateTime& value, bool toSession) const;
   void CopyLobs(TOraObject& source);
   template <class T>
   static String KindName();

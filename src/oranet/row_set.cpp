@@ -186,14 +186,24 @@ void TRowSet::ShiftColumn(size_t column) {
   for (size_t row = 1; row <= FRows; ++row) {
     const TWireSlice cell = FCells[row * width + column];
     if (cell.Length < 7 || cell.Offset == FCells[(row - 1) * width + column].Offset) continue;  // moved above
-    const std::span<uint8_t> value(FAnswer.Data() + cell.Offset, 7);
-    TDateTimeFields fields = DecodeDateTime(value);
-    fields.Shift(FLocalShift.Minutes);
-    EncodeDateTime(value, fields);
-    if (FLocalShift.Region < 0) continue;
-    fields.Shift(GetRegionOffset(value, FLocalShift.Region));
-    EncodeDateTime(value, fields);
+    FLocalShift.ToSession({FAnswer.Data() + cell.Offset, 7});
   }
+}
+
+static void Shift(std::span<uint8_t> dateTime, int minutes) {
+  TDateTimeFields fields = DecodeDateTime(dateTime);
+  fields.Shift(minutes);
+  EncodeDateTime(dateTime.first(7), fields);
+}
+
+void TLocalTimeShift::ToSession(std::span<uint8_t> dateTime) const {
+  Shift(dateTime, Minutes);
+  if (Region >= 0) Shift(dateTime, GetRegionOffset(dateTime, Region));
+}
+
+void TLocalTimeShift::FromSession(std::span<uint8_t> dateTime) const {
+  if (Region >= 0) Shift(dateTime, -GetLocalRegionOffset(dateTime, Region));
+  Shift(dateTime, -Minutes);
 }
 
 uint32_t TRowSet::NextRows(uint32_t bytes) const {

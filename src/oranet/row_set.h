@@ -6,10 +6,13 @@
 
 namespace tervak {
 
-// From the zone in which the server sends values WITH LOCAL TIME ZONE to the session's.
+// From the zone in which the server sends values WITH LOCAL TIME ZONE to the session's, and back.
 struct TLocalTimeShift {
   int Minutes = 0;
   int Region = -1;  // in ZoneRegions; then the minutes lead to UTC, and the region's own offset is added
+
+  void ToSession(std::span<uint8_t> dateTime) const;
+  void FromSession(std::span<uint8_t> dateTime) const;
 };
 
 class TRowSet {

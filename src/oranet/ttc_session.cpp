@@ -659,6 +659,10 @@ void TTCSession::Define(TCursor& cursor, std::span<const TValueBuffer> defines) 
   });
 }
 
+TLocalTimeShift TTCSession::LocalTimeShift() {
+  return AsNetError([&] { return FImpl->LocalTimeShift(); });
+}
+
 uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
   return AsNetError([&] {
     TRowSet& set = RowsOf(cursor);

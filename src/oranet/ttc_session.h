@@ -9,6 +9,7 @@
 
 #include "oranet/cursor.h"
 #include "oranet/net_error.h"
+#include "oranet/row_set.h"
 #include "transport/transport_options.h"
 
 namespace tervak {
@@ -77,6 +78,7 @@ class TTCSession {
   void Define(TCursor& cursor, std::span<const TValueBuffer> defines);
   // Hands out up to `rows` rows from the first element of the buffers on. Fewer rows only at the end.
   uint32_t Fetch(TCursor& cursor, uint32_t rows);
+  TLocalTimeShift LocalTimeShift();            // rows have it already, values in objects have not
   void CloseCursor(TCursor& cursor) noexcept;  // told to the server with the next call
 
   void Commit();

@@ -180,6 +180,24 @@ TEST_F(TUniversalTest, TimesAndIntervalsInObjectsAreFields) {
     for (const auto& [name, value] : values) EXPECT_EQ(Query.FieldByName(name).AsString(), value);
 }
 
+TEST_F(TUniversalTest, LocalTimesInObjectsAreTheSessions) {
+  for (const char16_t* sql :
+       {u"create type local_t as object (t timestamp with local time zone)",
+        u"create table locals (o local_t, a sys.anydata)", u"alter session set time_zone = '-09:30'",
+        u"insert into locals values (local_t(timestamp '2024-03-01 05:00:00 +05:30'), "
+        u"sys.anydata.converttimestampltz(timestamp '2024-03-01 05:00:00 +05:30'))"}) {
+    Statement.SetSQL(sql);
+    Statement.Execute();
+  }
+  EXPECT_EQ(Rows(u"select o, a from locals"), u"2024-02-29 14:00:00,2024-02-29 14:00:00");
+  Query.SetSQL(u"select o, rowid from locals");
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"O.T").SetAsString(u"2024-02-29 18:30:00");
+  Query.Post();
+  EXPECT_EQ(Rows(u"select to_char(l.o.t at time zone '+00:00', 'DD HH24:MI') from locals l"), u"01 04:00");
+}
+
 TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
   const String digits = u"12345678901234567890123456789012345678";
   for (const String& sql : {String(u"create type sum_t as object (n number, b binary_double, i number(*,0))"),
