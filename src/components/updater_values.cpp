@@ -189,7 +189,7 @@ void TDADataSetUpdater::PutObject(TFieldDesc& field, uint8_t* record, TSharedObj
   if (field.IsBlob()) {
     auto& from = dynamic_cast<TBlob&>(*object);
     auto& to = dynamic_cast<TBlob&>(*present);
-    from.CheckValue();
+    from.KeepValue();
     std::optional<RollbackPause> pause;
     if (record != ChangedRecord()) pause.emplace(to);  // there is no edit that could be cancelled
     to.Clear();

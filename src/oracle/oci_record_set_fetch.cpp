@@ -427,7 +427,9 @@ void TOCIRecordSet::ConvertObjects(const TFetchedRows& rows) {
       return rows.ForValues([&](uint8_t* value, uint8_t*, int row) {
         TOraXML& xml = *FXmls[static_cast<size_t>(column.Objects + row)];
         xml.AfterFetch();
-        static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value)).SetAsWideString(xml.GetAsString());
+        auto& memo = static_cast<TBlob&>(*Marshal::ReadPtr<TSharedObject>(value));
+        const RollbackPause pause(memo);  // it is no change
+        memo.SetAsWideString(xml.GetAsString());
       });
     case TFetchColumn::Pieces:
       return rows.ForRows([&](uint8_t* record, uint8_t*, int) {

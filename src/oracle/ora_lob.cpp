@@ -84,7 +84,7 @@ void TOraLob::BeforeStore() {
 }
 
 void TOraLob::CreateTemporary(TLobType type) {
-  ReadForChange();
+  KeepValue();
   FreeTemporary();  // the locator may be bound already
   FLobType = type;
   const OCIHandle locator = *OCIHandlePtr();
@@ -240,7 +240,7 @@ void TOraLob::ForgetValue() {
 
 // --- Changes. What is not read yet is read first, unless the change leaves nothing of it.
 
-void TOraLob::ReadForChange() {
+void TOraLob::KeepValue() {
   FCached = true;
   CheckValue();
 }
@@ -261,7 +261,7 @@ void TOraLob::Commit() {
 }
 
 void TOraLob::Write(uint32_t position, uint32_t count, const void* source) {
-  ReadForChange();
+  KeepValue();
   TCompressedBlob::Write(position, count, source);
 }
 
@@ -275,7 +275,7 @@ void TOraLob::Clear() {
 
 void TOraLob::Truncate(uint32_t newSize) {
   if (newSize) {
-    ReadForChange();
+    KeepValue();
   } else if (FNeedRead) {
     BeforeChange();
     FNeedRead = false;
@@ -284,7 +284,7 @@ void TOraLob::Truncate(uint32_t newSize) {
 }
 
 void TOraLob::SetSize(uint32_t newSize) {
-  if (newSize) ReadForChange();
+  if (newSize) KeepValue();
   FNeedRead = false;
   TCompressedBlob::SetSize(newSize);
 }
@@ -301,7 +301,7 @@ void TOraLob::SetIsUnicode(bool value) {
 void TOraLob::WriteLob() {
   CheckSvcCtx();
   if (!IsInit()) throw Exception(u"Lob locator should be inited");
-  ReadForChange();
+  KeepValue();
   if (!IsTemporary() || LengthLob() > 0)
     Call([&](const TOCI8API& api, OCIHandle svcCtx, OCIHandle error) {
       return api.OCILobTrim(svcCtx, error, FLocator.Handle(), 0);

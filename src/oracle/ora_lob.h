@@ -59,6 +59,7 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   void Clear() override;
   void Truncate(uint32_t newSize) override;
   void CheckValue() override;
+  void KeepValue() override;
   void SaveToRollback() override;
   void Commit() override;
   void Cancel() override;
@@ -96,7 +97,6 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   int32_t ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint32_t size, uint8_t piece,
                     uint16_t charset);
   uint32_t ReadAtPlace(uint32_t position, uint32_t count, void* dest);
-  void ReadForChange();
   void FreeTemporary();  // the server's value, when it is one
 };
 

@@ -95,8 +95,9 @@ class TBlob : public TSharedObject {
   virtual void Defrag(uint32_t minSize = 0) { FData->Defrag(minSize); }
   virtual void LoadFromStream(TStream& stream);
   virtual void SaveToStream(TStream& stream);
-  virtual void CheckValue() {}  // brings a value that is read on demand
-  virtual void FreeBlob() {}    // gives up what the blob holds on the server
+  virtual void CheckValue() {}                // brings a value that is read on demand
+  virtual void KeepValue() { CheckValue(); }  // the same, also when reads would go to its place each time
+  virtual void FreeBlob() {}                  // gives up what the blob holds on the server
   bool IsNull();
   bool IsEmpty();
   void AddCR();

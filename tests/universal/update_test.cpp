@@ -187,6 +187,17 @@ TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   }
 }
 
+TEST_F(TUpdateTest, LargeValuesComeBackAfterACancelAndARefresh) {
+  Query.SpecificOptions.SetValue(u"CacheLobs", u"False");
+  OpenTable(u"id number(4) primary key, doc xmltype, b blob", {"1, xmltype('<a/>'), hextoraw('61')"});
+  Query.Edit();
+  Set(u"DOC", u"<b/>");
+  Query.Cancel();
+  EXPECT_EQ(Query.FieldByName(u"DOC").AsString(), u"<a/>");
+  Query.RefreshRecord();
+  EXPECT_EQ(Query.FieldByName(u"B").AsString(), u"a");
+}
+
 TEST_F(TUpdateTest, ALostConnectionLosesNoCachedUpdate) {
   Connection.Options.LocalFailover = true;
   Connection.SetAutoCommit(false);
