@@ -83,6 +83,11 @@ void TMemData::CacheUpdate() {
       // Not by GetBlob: that would note in the copy, too, that the changed object is no null.
       TBlob* blob = FindBlob(field, item->Record());
       if (!blob || blob != FindBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
+      {
+        const RollbackUse before(*blob, true);
+        Quietly(
+            [&] { blob->KeepValue(); });  // not read yet, it can still be: without a connection it is lost
+      }
       Ref<TBlob> old = NewShared<TBlob>(blob->IsUnicode());
       old->SetData(blob->Rollback());
       SetBlob(field, item->Rollback->Record(), std::move(old));

@@ -196,6 +196,14 @@ TEST_F(TUpdateTest, LargeValuesComeBackAfterACancelAndARefresh) {
   EXPECT_EQ(Query.FieldByName(u"DOC").AsString(), u"<a/>");
   Query.RefreshRecord();
   EXPECT_EQ(Query.FieldByName(u"B").AsString(), u"a");
+  Query.Close();
+  Query.SetCachedUpdates(true);
+  Query.Open();
+  Query.Edit();
+  Set(u"B", u"b");
+  Query.Post();
+  Query.RevertRecord();
+  EXPECT_EQ(Query.FieldByName(u"B").AsString(), u"a");
 }
 
 TEST_F(TUpdateTest, ALostConnectionLosesNoCachedUpdate) {
