@@ -185,6 +185,8 @@ void TCustomDASQL::AssignDescValueToParam(TDAParam& param, TParamDesc& desc) {
 void TCustomDASQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
   param.Name = desc.GetName();
   param.SetDataType(GetFieldTypeMap().GetFieldType(desc.GetDataType()));
+  param.SubDataType = desc.GetSubDataType();
+  param.National = desc.GetNational();
   param.ParamType = desc.GetParamType();
   param.Size = desc.GetSize();
 }

@@ -174,7 +174,8 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
       param->IsTable = true;
     if (wantElement) continue;
     const TOraTypeInfo* const type = FindOraTypeByCode(static_cast<uint16_t>(row.Code));
-    if (row.Level == 0 && (IsProcObject(row.Code) || (type && IsCharSubType(type->SubType))))
+    const bool mayBeNational = type && (IsCharSubType(type->SubType) || type->DBType == odClob);
+    if (row.Level == 0 && (IsProcObject(row.Code) || mayBeNational))
       typed.emplace_back(row.Name, param);
     if (!IsProcObject(row.Code)) SetProcParamType(*param, row.Code, row.Length, row.Precision, row.Scale);
   }

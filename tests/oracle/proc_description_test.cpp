@@ -70,7 +70,7 @@ TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {
   Run(u"create type pairs_t as table of pair_t");
   Run(u"create or replace package many is procedure q (n number); "
       u"procedure q (p pair_t, ps in out pairs_t, x xmltype, t nvarchar2, v varchar2); end;");
-  Run(u"create or replace procedure add_to (p in out pair_t, \"N 1\" nvarchar2) is "
+  Run(u"create or replace procedure add_to (p in out pair_t, \"N 1\" nvarchar2, c nclob default null) is "
       u"begin p := pair_t(p.a + 1, p.b || \"N 1\"); end;");
   EXPECT_EQ(Describe(u"many.q:2"), "P 1 " + std::to_string(dtObject) + ";PS 3 " + std::to_string(dtTable) +
                                        ";X 1 " + std::to_string(dtXML) + ";T 1 " + std::to_string(dtString) +
@@ -85,6 +85,7 @@ TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {
   auto command = NewCommand(u"");
   command->CreateProcCall(u"add_to", true, false);
   EXPECT_TRUE(command->Params.ParamByName(u"N_1").GetNational());
+  EXPECT_TRUE(command->Params.ParamByName(u"C").GetNational());
   auto& pair = dynamic_cast<TOraObject&>(*command->Params.ParamByName(u"P").GetObject());
   pair.AllocObject();
   pair.WriteInteger(u"a", 4);

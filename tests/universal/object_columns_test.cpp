@@ -127,6 +127,7 @@ TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
   Statement.ParamByName(u"a").SetValue(2.5);
   for (int i = 0; i < 2; ++i) {
     Statement.Execute();
+    EXPECT_TRUE(Statement.Command()->Params[3].GetNational());
     EXPECT_EQ(part().ReadObject<TOraLob>(u"NOTE").GetAsWideString(), u"a note");
     EXPECT_EQ(Statement.ParamByName(u"x").AsString(), u"<a/>");
     EXPECT_EQ(Statement.ParamByName(u"n").AsString(), u"Ω");
