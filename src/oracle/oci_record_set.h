@@ -175,7 +175,8 @@ class TOCIRecordSet : public TCRRecordSet {
   void DefineColumns(TBlockHeader* block);
   void CreateObjects(TBlockHeader* block);
   void MoveRecords(TBlockHeader* block, int rows);
-  std::optional<TOCINumberValue> ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf) const;
+  std::optional<TOCINumberValue> ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
+  std::optional<TOCINumberValue> AttributeNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);

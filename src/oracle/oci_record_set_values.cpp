@@ -97,6 +97,9 @@ namespace {
 
 constexpr int kDoubleDigits = 15;
 
+// A byte has two digits, and the first one is the exponent.
+bool IsLong(const TOCINumberValue& number) { return number.Length > 1 + kDoubleDigits / 2; }
+
 bool LosesDigits(const TCRFieldDesc& field) {
   if (field.DataType() == dtFloat)
     return (field.DBType == odNumber || field.DBType == odFloat) && field.DBLength > kDoubleDigits;
@@ -107,9 +110,7 @@ bool LosesDigits(const TCRFieldDesc& field) {
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
                                    const TOCINumberValue& value) {
-  // A byte has two digits, and the first one is the exponent.
-  if (value.Length > 1 + kDoubleDigits / 2)
-    Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactNumbers.Add(value));
+  if (IsLong(value)) Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactNumbers.Add(value));
 }
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
@@ -117,8 +118,20 @@ void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, 
     Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(value));
 }
 
-std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& field,
-                                                          const uint8_t* recBuf) const {
+// The object has every digit itself.
+std::optional<TOCINumberValue> TOCIRecordSet::AttributeNumber(const TOCIFieldDesc& field,
+                                                              const uint8_t* recBuf) {
+  if (field.DBType != odNumber) return std::nullopt;
+  TFieldValue text;
+  text.DataType = dtWideString;
+  GetChildField(&field, const_cast<uint8_t*>(recBuf), text);
+  if (text.IsNull || !text.Data) return std::nullopt;
+  const TOCINumberValue number = StrToOraNumber({reinterpret_cast<const char16_t*>(text.Data), text.Len});
+  return IsLong(number) ? std::optional(number) : std::nullopt;
+}
+
+std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf) {
+  if (field.HasParent()) return AttributeNumber(field, recBuf);
   if (field.ExactOffset < 0) return std::nullopt;
   auto value = FExactNumbers.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
   if (value && TOCINumber::ToReal(value->Bytes()) != Marshal::Read<double>(recBuf, field.DataOffset))
@@ -135,8 +148,9 @@ Variant TOCIRecordSet::GetLongNumber(const TFieldDesc* field, const uint8_t* rec
 
 void TOCIRecordSet::KeepLongNumber(const TFieldDesc* desc, uint8_t* recBuf, const Variant& value) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
-  if (field.ExactOffset < 0) return;
-  Marshal::Write<uint32_t>(recBuf, field.ExactOffset, 0);
+  const bool isAttribute = field.HasParent() && field.DBType == odNumber;
+  if (field.ExactOffset < 0 && !isAttribute) return;
+  if (!isAttribute) Marshal::Write<uint32_t>(recBuf, field.ExactOffset, 0);
   if (value.IsFloat() || !(value.IsNumeric() || value.IsStr())) return;
   TOCINumberValue number;
   try {
@@ -144,9 +158,14 @@ void TOCIRecordSet::KeepLongNumber(const TFieldDesc* desc, uint8_t* recBuf, cons
   } catch (const EConvertError&) {
     return;  // a double that is no NUMBER: the server will say so
   }
+  double real = TOCINumber::ToReal(number.Bytes());
+  if (isAttribute)
+    real = TOCINumber::ToReal(TOCINumber::FromReal(real).Bytes());  // as it went into the object
   // Else the field has rounded it to the column's scale.
-  if (TOCINumber::ToReal(number.Bytes()) == Marshal::Read<double>(recBuf, field.DataOffset))
-    KeepExactValue(field, recBuf, number);
+  if (real != Marshal::Read<double>(GetFieldValue(desc, recBuf).Data)) return;
+  if (!isAttribute) return KeepExactValue(field, recBuf, number);
+  const String text = OraNumberToStr(number.Bytes());
+  PutChildField(desc, recBuf, {text.data(), static_cast<int>(text.size()), dtWideString});
 }
 
 static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {

@@ -146,7 +146,7 @@ class TData : public TObject {
   // --- Fields of objects
   void GetChildField(const TFieldDesc* field, uint8_t* recBuf, TFieldValue& value);
   bool GetChildFieldIsNull(const TFieldDesc* field, uint8_t* recBuf);
-  void PutChildField(const TFieldDesc* field, uint8_t* recBuf, const void* value, uint16_t len);
+  void PutChildField(const TFieldDesc* field, uint8_t* recBuf, const TFieldValue& value);
 
   // --- Variants
   Variant GetFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback = false);

@@ -107,7 +107,7 @@ bool TData::CheckBlobNull(const TFieldDesc* field, uint8_t* recBuf) {
 
 void TData::SetNull(const TFieldDesc* field, uint8_t* recBuf, bool value) {
   if (field->HasParent()) {
-    if (value) PutChildField(field, recBuf, nullptr, 0);
+    if (value) PutChildField(field, recBuf, {});
     return;
   }
   recBuf[field->NullOffset >= 0 ? field->NullOffset : IndicatorOffset(field)] = value;
@@ -142,11 +142,11 @@ bool TData::GetChildFieldIsNull(const TFieldDesc* field, uint8_t* recBuf) {
   return !object || object->GetAttrIsNull(path);
 }
 
-void TData::PutChildField(const TFieldDesc* field, uint8_t* recBuf, const void* value, uint16_t len) {
+void TData::PutChildField(const TFieldDesc* field, uint8_t* recBuf, const TFieldValue& value) {
   const TFieldDesc* root;
   const String path = ChildPath(field, root);
   if (auto* object = static_cast<TDBObject*>(GetFieldObject(root, recBuf)))
-    object->SetAttributeValue(path, {value, len, field->DataType()});
+    object->SetAttributeValue(path, value);
 }
 
 // --- Where values lie
@@ -349,14 +349,15 @@ void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* sourc
     if (field->IsSharedObject()) GetChildField(field, recBuf, present);
     if (present.Data) CopyBuffer(present.Data, made.Slot.Data, sizeof(void*));
     PutFieldData(field, made.Slot, source, len, needConvert, isDatabaseValue);
-    PutChildField(field, recBuf, made.Slot.Data, made.Len());
+    PutChildField(field, recBuf, {made.Slot.Data, made.Len(), field->DataType()});
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);
     PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
-    if (slot.DataType == dtFloat && len == sizeof(TLongNumber) && field->GetMapDataType() == dtFloat)
-      KeepLongNumber(field, recBuf, *static_cast<const TLongNumber*>(source)->Decimal);
     SetNull(field, recBuf, IsNullText(slot));
   }
+  if (source && field->DataType() == dtFloat && len == sizeof(TLongNumber) &&
+      field->GetMapDataType() == dtFloat)
+    KeepLongNumber(field, recBuf, *static_cast<const TLongNumber*>(source)->Decimal);
   SetChanged(field, recBuf, true);
 }
 
@@ -432,13 +433,13 @@ void TData::PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Va
   } else if (field->HasParent()) {
     const SlotValue made(*this, field, recBuf);
     PutDataAsVariant(made.Slot, value, isDatabaseValue);
-    PutChildField(field, recBuf, made.Slot.Data, made.Len());
+    PutChildField(field, recBuf, {made.Slot.Data, made.Len(), field->DataType()});
   } else {
     const TFieldSlot slot = GetFieldSlot(field, recBuf);
     PutDataAsVariant(slot, value, isDatabaseValue);
-    if (slot.DataType == dtFloat) KeepLongNumber(field, recBuf, value);
     SetNull(field, recBuf, IsNullText(slot));
   }
+  if (!value.IsClear() && field->DataType() == dtFloat) KeepLongNumber(field, recBuf, value);
   SetChanged(field, recBuf, true);
 }
 

@@ -210,19 +210,21 @@ TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
     Statement.Execute();
   }
   const String all = digits + u",0.5," + digits + u"," + digits + u",-0.5";
+  EXPECT_EQ(Rows(u"select s, v from sums"), all);
   Query.DataTypeMap().AddDBTypeRule(odNumber, -1, -1, -1, -1, ftFMTBcd);
   EXPECT_EQ(Rows(u"select s, v from sums"), all);
   Query.DataTypeMap().Clear();
-  Connection.Options.SetEnableFMTBCD(true);
-  EXPECT_EQ(Rows(u"select s, v from sums"), all);
   Query.SetLocalUpdate(true);
-  Query.Open();
-  Query.Edit();
-  Query.FieldByName(u"S.N").SetAsString(u"-" + digits);
-  Query.Post();
-  EXPECT_EQ(Query.FieldByName(u"S.N").AsString(), u"-" + digits);
-  Query.Close();
-  Connection.Options.SetEnableFMTBCD(false);
+  for (const bool exact : {true, false}) {
+    Connection.Options.SetEnableFMTBCD(exact);
+    EXPECT_EQ(Rows(u"select s, v from sums"), all);
+    Query.Open();
+    Query.Edit();
+    Query.FieldByName(u"S.N").SetAsString(u"-" + digits);
+    Query.Post();
+    EXPECT_EQ(Query.FieldByName(u"S.N").AsString(), u"-" + digits);
+    Query.Close();
+  }
   Query.CheckRecordSet();
   Query.Command()->SetProp(prNumberAsString, true);
   EXPECT_EQ(Rows(u"select s, v from sums"), all);
