@@ -110,7 +110,7 @@ bool TAnswer::ReadMessage() {
       if (!EndFits()) ThrowProtocolError(u"it belongs to another call");
       return false;
     case mtStatus:
-      CallStatus = FReader.Unsigned(4);
+      FReader.Unsigned(4);  // call status
       FReader.Int(2);
       return false;
     case mtParameters:
@@ -173,7 +173,7 @@ bool TAnswer::ReadMessage() {
 
 void TAnswer::ReadEnd() {
   End = {};
-  CallStatus = FReader.Unsigned(4);
+  FReader.Unsigned(4);  // call status
   FReader.Int(2);
   FReader.ReadEndOfCall(End);
   if (End.Error) End.Text = ToUtf8(TrimRight(FromUtf8(FReader.Ansi(FReader.Value()))));

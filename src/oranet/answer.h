@@ -61,7 +61,6 @@ class TAnswer {
   bool HasRowCounts = false;        // the request wanted the rows of each iteration
 
   TEndOfCall End;
-  uint32_t CallStatus = 0;
   std::vector<TLogonPair> Pairs;  // of a logon
   TBatchError Warning{};          // code 0: none. The call has succeeded
 

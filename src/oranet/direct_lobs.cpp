@@ -1,5 +1,6 @@
 #include "oranet/direct_api.h"
 #include "oranet/net_descriptors.h"
+#include "oranet/oci_text.h"
 
 namespace tervak {
 
@@ -94,8 +95,8 @@ void InstallLobCalls(TOCI8API& api) {
     }
     return On<TNetLobLocator>(*file, [&](TNetLobLocator& lob) {
       const bool utf16 = lob.Utf16();
-      return lob.FileSetName(ErrorOf(error), NetTextToString(utf16, directory, directoryLength),
-                             NetTextToString(utf16, name, nameLength));
+      return lob.FileSetName(ErrorOf(error), OCITextToStringLen(directory, directoryLength, utf16),
+                             OCITextToStringLen(name, nameLength, utf16));
     });
   };
 }

@@ -1,6 +1,7 @@
 #include "common/memory.h"
 #include "oranet/direct_api.h"
 #include "oranet/net_statement.h"
+#include "oranet/oci_text.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -17,7 +18,7 @@ static int32_t Prepare(OCIHandle svcCtx, OCIHandle* stmt, OCIHandle error, const
     auto statement = std::make_unique<TNetStatement>(session.Environment());
     statement->SetSession(&session);
     const int32_t status =
-        statement->Prepare(ErrorOf(error), TrimRight(NetTextToString(session.Utf16(), text, length)));
+        statement->Prepare(ErrorOf(error), TrimRight(OCITextToStringLen(text, length, session.Utf16())));
     if (status == OCI_SUCCESS) *stmt = HandleOf(statement.release());
     return status;
   });
@@ -51,7 +52,7 @@ static int32_t BindByName(OCIHandle stmt, OCIHandle* bind, OCIHandle error, cons
   return On<TNetStatement>(stmt, [&](TNetStatement& statement) {
     TNetHandle* made = nullptr;
     const int32_t status = statement.BindByName(
-        made, ErrorOf(error), NetTextToString(statement.Utf16(), name, static_cast<size_t>(nameLength)),
+        made, ErrorOf(error), OCITextToStringLen(name, static_cast<uint32_t>(nameLength), statement.Utf16()),
         MakeBind(value, valueSize, type, indicators, lengths, maxElements, elements));
     *bind = HandleOf(made);
     return status;
@@ -82,7 +83,7 @@ void InstallSessionCalls(TOCI8API& api) {
   api.OCIServerAttach = [](OCIHandle server, OCIHandle, const void* text, int32_t length,
                            uint32_t) -> int32_t {
     return On<TNetServer>(server, [&](TNetServer& object) -> int32_t {
-      object.Text = NetTextToString(object.Utf16(), text, static_cast<size_t>(length));
+      object.Text = OCITextToStringLen(text, static_cast<uint32_t>(length), object.Utf16());
       return OCI_SUCCESS;
     });
   };

@@ -6,13 +6,14 @@
 #include "oranet/charset_names.h"
 #include "oranet/lob_locator.h"
 #include "oranet/net_statement.h"
+#include "oranet/oci_text.h"
 #include "runtime/text.h"
 
 namespace tervak {
 
 // --- Strings
 
-String TNetString::GetText() const { return NetTextToString(Utf16(), FText.data(), FSize); }
+String TNetString::GetText() const { return OCITextToStringLen(FText.data(), FSize, Utf16()); }
 
 void TNetString::AssignText(const void* text, uint32_t bytes) {
   FText.assign(bytes + size_t{2}, 0);

@@ -62,12 +62,8 @@ int32_t TNetAuthInfo::AttrSet(const void* value, uint32_t size, uint32_t attribu
                                                            : nullptr;
   if (!text) return OCI_INVALID_HANDLE;
   Erase(*text);
-  *text = NetTextToString(Utf16(), value, size);
+  *text = OCITextToStringLen(value, size, Utf16());
   return OCI_SUCCESS;
-}
-
-String NetTextToString(bool utf16, const void* text, size_t bytes) {
-  return text ? OCITextToStringLen(text, static_cast<uint32_t>(bytes), utf16) : String();
 }
 
 size_t NetStringToText(StringView text, void* buffer, size_t size, bool utf16) {

@@ -86,9 +86,8 @@ class TNetAuthInfo : public TNetHandle {
   String Username, Password, ClientIdentifier;
 };
 
-// Text arguments and results of the call interface (oci_api.h).
-String NetTextToString(bool utf16, const void* text, size_t bytes);
-size_t NetStringToText(StringView text, void* buffer, size_t size, bool utf16);  // bytes written
+// A text result of the call interface (oci_api.h); returns the bytes written. OCITextToStringLen reads arguments.
+size_t NetStringToText(StringView text, void* buffer, size_t size, bool utf16);
 
 // Runs `call` and turns what it throws into a status with code and text in the error handle.
 int32_t HandleException(TNetErrorHandle* error);  // inside a catch clause

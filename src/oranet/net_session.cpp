@@ -2,6 +2,7 @@
 
 #include "common/memory.h"
 #include "oranet/charset_names.h"
+#include "oranet/oci_text.h"
 #include "transport/io_handler.h"
 
 namespace tervak {
@@ -28,7 +29,7 @@ int32_t TNetSession::AttrSet(const void* value, uint32_t size, uint32_t attribut
       FAuthInfo = dynamic_cast<TNetAuthInfo*>(handle());
       break;
     case OCI_ATTR_CHARSET_NAME:
-      FCharset = CharsetIdByName(NetTextToString(Utf16(), value, size));
+      FCharset = CharsetIdByName(OCITextToStringLen(value, size, Utf16()));
       break;
     case OCI_ATTR_CHARSET_ID:
       FCharset = Marshal::Read<uint16_t>(value);

@@ -335,7 +335,7 @@ int32_t TNetStatement::AttrGet(void* value, uint32_t* size, uint32_t attribute, 
       return give(static_cast<uint32_t>(std::min<uint64_t>(rows, UINT32_MAX)));
     }
     case OCI_ATTR_SQLFNCODE: {
-      static constexpr uint16_t kCodes[] = {0, 4, 5, 9, 3, 0, 0, 0, 34, 34, 0};
+      static constexpr uint16_t kCodes[] = {0, 4, 5, 9, 3, 0, 0, 0, 34, 34, 0, 0, 0, 0, 27};
       return give(FScan.Call ? uint16_t{34} : kCodes[FScan.Type]);
     }
     case OCI_ATTR_PARAM_COUNT:

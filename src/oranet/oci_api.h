@@ -1,13 +1,13 @@
 // The table of calls through which everything above reaches a server. DirectAPI() is the table of the
 // built-in network client; an Oracle client library fills another one (oracle/client_library.h).
 //
-// Handles belong to the client that made them: with OCIEnvCreate, OCIHandleAlloc and OCIDescriptorAlloc,
+// Handles belong to the client that made them: with OCIEnvNlsCreate, OCIHandleAlloc and OCIDescriptorAlloc,
 // ended by the matching free call, opaque to callers.
 // Text arguments are a pointer and a length in bytes: UTF-16 where the environment was made with that character
 // set, else the system's 8-bit code page. Text results are cut to their buffer and zero-terminated; lengths leave
 // the terminator out.
-// Calls return a TOCIStatus; on OCI_ERROR the error handle holds code and text. One thread at a time works on a service context; only
-// OCIBreak comes from others.
+// Calls return a TOCIStatus; on OCI_ERROR the error handle holds code and text. One thread at a time works on a
+// service context; only OCIBreak comes from others.
 #pragma once
 
 #include <utility>

@@ -90,6 +90,14 @@ int RefusalCode(AnsiView text) {
   return code;
 }
 
+[[noreturn]] void ThrowRefusal(const Bytes& body) {
+  const AnsiString text(std::find(body.begin(), body.end(), uint8_t{'('}), body.end());
+  const int code = RefusalCode(text);
+  if (const char16_t* known = ErrorText(code)) throw TNetError(code, known);
+  throw TNetError(code ? code : 12564,
+                  Format(u"ORA-%.5d: TNS:the listener refused the connection", code ? code : 12564));
+}
+
 }  // namespace
 
 void ThrowOracleError(int code) {
@@ -147,27 +155,10 @@ std::optional<TNetPacketStream::TRedirect> TNetPacketStream::ConnectToAddress(st
           }
           WriteConnectPacket(connectData, redirected);
           break;
-        case ptRefuse: {
-          const AnsiString text(std::find(body.begin(), body.end(), uint8_t{'('}), body.end());
-          const int code = RefusalCode(text);
-          if (const char16_t* known = ErrorText(code)) throw TNetError(code, known);
-          throw TNetError(code ? code : 12564,
-                          Format(u"ORA-%.5d: TNS:the listener refused the connection", code ? code : 12564));
-        }
+        case ptRefuse:
+          ThrowRefusal(body);
         case ptRedirect: {
-          if (body.size() < 2) Garbled(u"an empty redirection");
-          Bytes text(body.begin() + 2, body.end());
-          const size_t length = Get2(body.data());
-          while (text.size() < length) {  // the text comes in a data packet of its own
-            const TPacket more = ReadHeader();
-            const Bytes part = ReadBody(more);
-            if (more.Type != ptData || part.size() <= 2) Garbled(u"a redirection without its text");
-            text.insert(text.end(), part.begin() + 2, part.end());
-          }
-          const auto end = text.begin() + static_cast<ptrdiff_t>(length);
-          const auto zero = std::find(text.begin(), end, uint8_t{0});
-          TRedirect redirect{AnsiString(text.begin(), zero), {}};
-          if (zero != end) redirect.ConnectData.assign(zero + 1, end);
+          TRedirect redirect = ReadRedirect(body);
           Close();
           return redirect;
         }
@@ -179,6 +170,23 @@ std::optional<TNetPacketStream::TRedirect> TNetPacketStream::ConnectToAddress(st
     Close();
     throw;
   }
+}
+
+TNetPacketStream::TRedirect TNetPacketStream::ReadRedirect(const Bytes& body) {
+  if (body.size() < 2) Garbled(u"an empty redirection");
+  Bytes text(body.begin() + 2, body.end());
+  const size_t length = Get2(body.data());
+  while (text.size() < length) {  // the text comes in a data packet of its own
+    const TPacket more = ReadHeader();
+    const Bytes part = ReadBody(more);
+    if (more.Type != ptData || part.size() <= 2) Garbled(u"a redirection without its text");
+    text.insert(text.end(), part.begin() + 2, part.end());
+  }
+  const auto end = text.begin() + static_cast<ptrdiff_t>(length);
+  const auto zero = std::find(text.begin(), end, uint8_t{0});
+  TRedirect redirect{AnsiString(text.begin(), zero), {}};
+  if (zero != end) redirect.ConnectData.assign(zero + 1, end);
+  return redirect;
 }
 
 void TNetPacketStream::WriteConnectPacket(AnsiView connectData, bool redirected) {

@@ -83,6 +83,7 @@ class TNetPacketStream {
 
   void WriteConnectPacket(AnsiView connectData, bool redirected);
   void ReadAccept(const Bytes& body);
+  TRedirect ReadRedirect(const Bytes& body);
   TPacket ReadHeader(bool inMessage = false);
   Bytes ReadBody(const TPacket& packet);
   void ReadExactly(uint8_t* into, size_t count, bool patient = false);

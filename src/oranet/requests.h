@@ -49,7 +49,6 @@ enum TLobOperation : uint32_t {
   loWrite = 0x0040,
   loFileOpen = 0x0100,
   loCreateTemporary = 0x0110,
-  loFreeTemporary = 0x0111,
   loFileClose = 0x0200,
   loFileExists = 0x0800,
   loFreeList = 0x80111,
@@ -57,7 +56,7 @@ enum TLobOperation : uint32_t {
 
 struct TLobRequest {
   TLobOperation Operation;
-  std::span<const uint8_t> Locator;
+  std::span<const uint8_t> Locator{};
   uint64_t Offset = 0, SecondOffset = 0;
   uint32_t SecondLength = 0;
   bool HasAmount = false, WantsFlag = false;

@@ -697,7 +697,7 @@ void TTCSession::Break() { FImpl->Stream.Break(); }
 
 uint64_t TTCSession::LobLength(Bytes& locator) {
   return AsNetError([&] {
-    const TAnswer answer = FImpl->LobCall(locator, {.Operation = loLength, .Locator = {}, .HasAmount = true});
+    const TAnswer answer = FImpl->LobCall(locator, {.Operation = loLength, .HasAmount = true});
     return static_cast<uint64_t>(answer.Lob.Amount);
   });
 }
@@ -708,7 +708,7 @@ uint64_t TTCSession::LobRead(Bytes& locator, uint16_t type, uint64_t offset, uin
     Bytes data;
     FImpl->LobCall(locator,
                    {.Operation = loRead,
-                    .Locator = {},
+
                     .Offset = offset,
                     .HasAmount = true,
                     .Amount = static_cast<int64_t>(amount)},
@@ -735,7 +735,7 @@ void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::s
       data = encoded;
     }
     if (data.empty()) return;
-    FImpl->LobCall(locator, {.Operation = loWrite, .Locator = {}, .Offset = offset, .Data = data});
+    FImpl->LobCall(locator, {.Operation = loWrite, .Offset = offset, .Data = data});
   });
 }
 
@@ -744,7 +744,7 @@ Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, uint32_t durat
   return AsNetError([&] {
     Bytes locator(kLocatorSize);
     FImpl->LobCall(locator, {.Operation = loCreateTemporary,
-                             .Locator = {},
+
                              .Offset = form,
                              .SecondOffset = type,
                              .SecondLength = duration,
@@ -765,20 +765,18 @@ void TTCSession::LobFreeTemporary(Bytes& locator) noexcept {
 }
 
 bool TTCSession::LobFileExists(Bytes& locator) {
-  return AsNetError([&] {
-    return FImpl->LobCall(locator, {.Operation = loFileExists, .Locator = {}, .WantsFlag = true}).Lob.Flag;
-  });
+  return AsNetError(
+      [&] { return FImpl->LobCall(locator, {.Operation = loFileExists, .WantsFlag = true}).Lob.Flag; });
 }
 
 void TTCSession::LobFileOpen(Bytes& locator) {
   constexpr int64_t kReadOnly = 11;
-  AsNetError([&] {
-    FImpl->LobCall(locator, {.Operation = loFileOpen, .Locator = {}, .HasAmount = true, .Amount = kReadOnly});
-  });
+  AsNetError(
+      [&] { FImpl->LobCall(locator, {.Operation = loFileOpen, .HasAmount = true, .Amount = kReadOnly}); });
 }
 
 void TTCSession::LobFileClose(Bytes& locator) {
-  AsNetError([&] { FImpl->LobCall(locator, {.Operation = loFileClose, .Locator = {}}); });
+  AsNetError([&] { FImpl->LobCall(locator, {.Operation = loFileClose}); });
 }
 
 }  // namespace tervak

@@ -1,6 +1,7 @@
 // Descriptors of times and intervals, which the network client does without.
 #include "client_calls.h"
 #include "oranet/net_time.h"
+#include "oranet/oci_text.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -48,7 +49,7 @@ void InstallTimes(TOCI8API& api) {
                                 uint8_t day, uint8_t hour, uint8_t minute, uint8_t second,
                                 uint32_t nanoseconds, const void* zone, size_t zoneLength) {
     return OnTime(time, [&](TOCIDateTime& value) {
-      const String text = NetTextToString(ObjectOf(env)->Utf16(), zone, zoneLength);
+      const String text = OCITextToStringLen(zone, zoneLength, ObjectOf(env)->Utf16());
       int offset = 0;
       if (!text.empty()) {
         offset = StrToInt(text.substr(1, 2)) * 60 + StrToInt(text.substr(4, 2));

@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "oranet/net_handle.h"
+#include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
 #include "runtime/text.h"
 
@@ -51,7 +52,7 @@ class TOciClient {
     Api.OCIErrorGet(Error, 1, nullptr, &code, buffer, sizeof buffer, OCI_HTYPE_ERROR);
     const size_t size =
         FUtf16 ? std::u16string(buffer).size() * 2 : std::strlen(reinterpret_cast<char*>(buffer));
-    throw TOciError(code, ToUtf8(NetTextToString(FUtf16, buffer, size)));
+    throw TOciError(code, ToUtf8(OCITextToStringLen(buffer, size, FUtf16)));
   }
 
   void Set(OCIHandle handle, uint32_t attribute, AnsiView utf8) {
@@ -70,7 +71,7 @@ class TOciClient {
     const char* text = nullptr;
     uint32_t size = 0;
     Check(Api.OCIAttrGet(handle, 0, &text, &size, attribute, Error));
-    return ToUtf8(NetTextToString(FUtf16, text, size));
+    return ToUtf8(OCITextToStringLen(text, size, FUtf16));
   }
 
   void Logon(AnsiView address, AnsiView user = "scott", AnsiView password = "tiger", uint32_t mode = 0) {

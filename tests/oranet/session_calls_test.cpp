@@ -29,7 +29,7 @@ TEST(SessionCalls, LogOnWithEveryVerifierAndReadTheVersion) {
       char banner[510];
       client.Check(
           client.Api.OCIServerVersion(client.SvcCtx, client.Error, banner, sizeof banner, OCI_HTYPE_SVCCTX));
-      const String text = NetTextToString(utf16, banner, utf16 ? 300 : std::strlen(banner));
+      const String text = OCITextToStringLen(banner, utf16 ? 300 : std::strlen(banner), utf16);
       EXPECT_NE(text.find(u"23.26.1.2.0 "), String::npos) << ToUtf8(text);
       client.Logoff();
       EXPECT_EQ(CodeOf([&] { client.Commit(); }), 3114);

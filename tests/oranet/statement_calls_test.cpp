@@ -206,6 +206,14 @@ TEST_F(StatementCalls, BindNamesAndErrors) {
   EXPECT_EQ(All("select count(*) from emp"), "14");
 }
 
+TEST_F(StatementCalls, FunctionCodes) {
+  const std::pair<const char*, uint32_t> codes[] = {
+      {"select 1 from dual", 4}, {"delete from emp", 9}, {"begin null; end;", 34},
+      {"call p()", 34},          {"create table t", 0},  {"explain plan for select 1", 27}};
+  for (const auto& [sql, code] : codes)
+    EXPECT_EQ(TOciStatement(Client, sql).Get(OCI_ATTR_SQLFNCODE), code) << sql;
+}
+
 TEST_F(StatementCalls, ArraysTellWhichRowsFail) {
   Run("create table arrays (id number primary key, t varchar2(5))");
   TOciStatement insert(Client, "insert into arrays values (:id, :t)");
@@ -335,7 +343,7 @@ TEST_F(StatementCalls, LongValuesComeInPieces) {
     if (charset == csUtf8) {
       EXPECT_TRUE(got == text) << got.size();
     } else {
-      EXPECT_TRUE(NetTextToString(true, got.data(), got.size()) == FromUtf8(text)) << got.size();
+      EXPECT_TRUE(OCITextToStringLen(got.data(), got.size(), true) == FromUtf8(text)) << got.size();
     }
   }
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "oranet/net_handle.h"
+#include "oranet/oci_text.h"
 #include "oranet/value_buffer.h"
 #include "runtime/text.h"
 
@@ -34,7 +35,7 @@ class ValueCalls : public testing::TestWithParam<bool> {
     if (!GetParam()) return ToUtf8(text);
     return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
   }
-  String Out(const void* text, size_t bytes) const { return NetTextToString(GetParam(), text, bytes); }
+  String Out(const void* text, size_t bytes) const { return OCITextToStringLen(text, bytes, GetParam()); }
 
   const TOCI8API& Api = DirectAPI();
   OCIHandle Env = nullptr, Error = nullptr;
