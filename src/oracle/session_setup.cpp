@@ -72,7 +72,7 @@ String TOCIConnection::GetNlsParam(TNlsParamType param) {
 
 void TOCIConnection::ReadNlsParams() {
   if (!FConnected) return;
-  const TInternalParam text{dtString, pdOutput, 40};
+  const TInternalParam text{dtString, pdOutput, 64};  // as the view has them
   try {
     const TInternalCommand command = ExecuteSQL(
         uR"(declare

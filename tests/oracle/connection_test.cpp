@@ -38,6 +38,13 @@ TEST_F(OraConnection, KnowsItsServer) {
   EXPECT_TRUE(Connection->CheckIsValid());
 }
 
+TEST_F(OraConnection, KnowsLongFormatsOfItsSession) {
+  const String format = u"DAY, DD MONTH YYYY\" at \"HH24:MI:SS.FF9 TZH:TZM";
+  Run(u"alter session set nls_timestamp_tz_format = '" + format + u"'");
+  EXPECT_EQ(Connection->GetNlsParam(nlsTimeStampTZFormat), format);
+  EXPECT_EQ(Connection->GetNlsParam(nlsNumericCharacters), u".,");
+}
+
 TEST_F(OraConnection, UnicodeSession) {
   for (bool unicodeEnvironment : {false, true}) {
     Connection->SetProp(prUnicodeEnvironment, unicodeEnvironment);
