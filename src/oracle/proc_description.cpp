@@ -154,8 +154,8 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
   bool wantElement = false;
   std::vector<std::pair<String, TOraParamDesc*>> typed;  // by argument names, for what the dictionary tells
   for (const TRow& row : rows) {
-    // Without a type: a procedure that takes nothing.
-    if (row.Code == 0 || std::max(row.Overload, 1) != std::max(overload, 1)) continue;
+    const bool takesNothing = row.Code == 0 && row.Name.empty();
+    if (takesNothing || std::max(row.Overload, 1) != std::max(overload, 1)) continue;
     if (row.Level == 0) {
       const bool isResult = row.Position == 0;
       const String paramName = isResult ? u"RESULT" : ParamName(Params, row.Name);

@@ -28,7 +28,10 @@ TEST_F(ProcDescription, OfEveryShape) {
   Run(u"create or replace package p is type t is table of varchar2(20) index by binary_integer; procedure q "
       u"(x "
       u"number); procedure q (names t, flag boolean); end;");
+  Run(u"create or replace procedure fill (names in out p.t, n number) is begin names(2) := names(1) || n; "
+      u"end;");
   const std::pair<const char16_t*, std::string> cases[] = {
+      {u"fill", "NAMES 3 " + std::to_string(dtString) + " table;N 1 " + std::to_string(dtFloat) + ";"},
       {u"f", "RESULT 4 " + std::to_string(dtOraClob) + ";A 1 " + std::to_string(dtString) + ";B_C 3 " +
                  std::to_string(dtFloat) + ";B_C_1 2 " + std::to_string(dtDateTime) + ";N 1 " +
                  std::to_string(dtFloat) + " default;"},

@@ -34,19 +34,45 @@ static void NumberOverloads(std::vector<Subprogram>& all) {
     for (size_t i = 0; same.size() > 1 && i < same.size(); ++i) same[i]->overload = static_cast<int>(i) + 1;
 }
 
+using Tables = std::map<std::string, Type>;  // elements of the table types that a package declares
+
+static void AddTable(Parser& p, Tables& tables) {
+  const Variable t = p.ParseTypeDeclaration();
+  tables[t.name] = t.element;
+}
+
+// PACKAGE.TYPE, also with a schema.
+static void ResolveTable(const Catalogue& catalogue, const std::string& schema, Variable& v) {
+  const size_t dot = v.like.rfind('.');
+  if (dot == std::string::npos) return;
+  const ObjectPtr o = catalogue.Find(v.like.substr(0, dot), schema);
+  if (!o || o->kind != "PACKAGE") return;
+  Tables tables;
+  Parser p(o->text);
+  p.FPlsql = true;
+  while (!p.AtEnd())
+    if (p.Accept("TYPE"))
+      AddTable(p, tables);
+    else
+      p.Take();
+  if (const auto t = tables.find(v.like.substr(dot + 1)); t != tables.end())
+    v.type = TypeOf(Kind::Table), v.element = t->second;
+}
+
 std::vector<Subprogram> SubprogramsOf(const Catalogue& catalogue, const Object& o) {
   std::vector<Subprogram> found;
   const bool package = o.kind == "PACKAGE";
   if (!package && o.kind != "PROCEDURE" && o.kind != "FUNCTION") return found;
   Parser p(o.text);
   p.FPlsql = true;
-  std::map<std::string, Type> tables;  // elements of the table types that the package declares
+  Tables tables;
   auto addHead = [&] {
     Subprogram s{p.ParseHead()};
     for (auto& v : s.header.parameters) {
       if (auto t = tables.find(v.like); t != tables.end())
         v.type = TypeOf(Kind::Table), v.element = t->second;
       Resolve(catalogue, o.owner, v);
+      if (v.type.kind == Kind::Null) ResolveTable(catalogue, o.owner, v);
     }
     Resolve(catalogue, o.owner, s.header);
     found.push_back(std::move(s));
@@ -60,8 +86,7 @@ std::vector<Subprogram> SubprogramsOf(const Catalogue& catalogue, const Object& 
   if (!p.Accept("IS")) p.Expect("AS");
   while (!p.Is("END")) {
     if (p.Accept("TYPE")) {
-      const Variable t = p.ParseTypeDeclaration();
-      tables[t.name] = t.element;
+      AddTable(p, tables);
     } else {
       addHead();
     }
