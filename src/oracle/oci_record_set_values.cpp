@@ -141,9 +141,7 @@ std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& f
 
 Variant TOCIRecordSet::GetLongNumber(const TFieldDesc* field, const uint8_t* recBuf) {
   const auto number = ExactNumber(static_cast<const TOCIFieldDesc&>(*field), recBuf);
-  if (!number) return {};
-  TBcd decimal;
-  return TOCINumber::TryToBCD(number->Bytes(), decimal) ? Variant(decimal) : OraNumberToStr(number->Bytes());
+  return number ? OraNumberToDecimal(number->Bytes()) : Variant();
 }
 
 void TOCIRecordSet::KeepLongNumber(const TFieldDesc* desc, uint8_t* recBuf, const Variant& value) {

@@ -61,12 +61,17 @@ TOCINumberValue StrToOraNumber(StringView text) {
   return TOCINumber::Parse(plain);
 }
 
+Variant OraNumberToDecimal(std::span<const uint8_t> number) {
+  TBcd decimal;
+  return TOCINumber::TryToBCD(number, decimal) ? Variant(decimal) : OraNumberToStr(number);
+}
+
 Variant OraNumberToVariant(std::span<const uint8_t> number) {
   constexpr size_t kDigits = 15;
   const double value = TOCINumber::ToReal(number);
   // A byte has two digits, and the first one is the exponent.
-  if (number.size() <= 1 + kDigits / 2 || !(std::fabs(value) < 1e125) ||
-      Same(TOCINumber::FromReal(value), number))
+  if (number.size() <= 1 + kDigits / 2 ||
+      (std::fabs(value) < 1e125 && Same(TOCINumber::FromReal(value), number)))
     return value;
   return OraNumberToStr(number);
 }

@@ -45,6 +45,7 @@ class TOraNumber : public TSharedObject, public TOraValue {
 // The texts of TOraNumber for a value that has no object.
 String OraNumberToStr(std::span<const uint8_t> number);
 TOCINumberValue StrToOraNumber(StringView text);
+Variant OraNumberToDecimal(std::span<const uint8_t> number);  // a TBcd; its text when that has too few digits
 Variant OraNumberToVariant(std::span<const uint8_t> number);  // a double; its text when that has more digits
 
 }  // namespace tervak

@@ -36,7 +36,7 @@ Variant WholeNumber(std::span<const uint8_t> number) {
   throw ERangeError(u"Value is out of range: " + text);
 }
 
-// In the kind of Variant that the type has; as text where that would lose digits.
+// In the kind of Variant that the type has; as a decimal where that would lose digits.
 Variant NumberValue(TDataTypeCode type, std::span<const uint8_t> number) {
   switch (type) {
     case dtInt8:
@@ -55,16 +55,18 @@ Variant NumberValue(TDataTypeCode type, std::span<const uint8_t> number) {
       return WholeNumber<uint32_t>(number);
     case dtUInt64:
       return WholeNumber<uint64_t>(number);
-    case dtBCD: {
-      Currency value;
-      const auto decimal = TryStrToBcd(OraNumberToStr(number));
-      if (decimal && BcdToCurr(*decimal, value) && BcdCompare(CurrToBcd(value), *decimal) == 0) return value;
-      return OraNumberToStr(number);
-    }
     case dtFMTBCD:
       return TOCINumber::ToBCD(number);
-    default:
-      return OraNumberToVariant(number);
+    case dtBCD: {
+      const Variant decimal = OraNumberToDecimal(number);
+      Currency value;
+      const bool fits = !decimal.IsStr() && BcdToCurr(decimal.ToBcd(), value) && Variant(value) == decimal;
+      return fits ? Variant(value) : decimal;
+    }
+    default: {
+      const Variant real = OraNumberToVariant(number);
+      return real.IsFloat() ? real : OraNumberToDecimal(number);
+    }
   }
 }
 
