@@ -278,8 +278,9 @@ class TMemDataSet : public TDataSet {
 
   int FUpdateRecordTypes = UpdateKinds(usUnmodified, usModified, usInserted);
   bool FCachedUpdates = false, FLocalUpdate = false;
-  bool FInsertPending = false, FEditPending = false;
-  bool FLocating = false, FResyncRequested = false;
+  bool FInsertPending = false;                       // the active buffer holds the values of a new record
+  bool FEditPending = false;                         // it holds those of its record, but for the blobs
+  bool FLocating = false, FResyncRequested = false;  // see DeferredResync
 };
 
 }  // namespace tervak

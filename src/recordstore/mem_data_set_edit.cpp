@@ -9,14 +9,19 @@ namespace tervak {
 void TMemDataSet::InternalInsert() { FInsertPending = true; }
 
 void TMemDataSet::InternalEdit() {
-  FEditPending = true;
   uint8_t* const buffer = ActiveBuffer();
   if (InfoOf(buffer).HoldsReferences) {  // to values that its record may have dropped
     ReleaseRecBuf(buffer, true);
     FData->CopyCurrentRecord(buffer);
     GetCalcFields(buffer);
   }
-  FData->EditRecord(buffer);
+  FEditPending = true;  // from here on: what is dropped to complete the record is none of the buffer's
+  try {
+    FData->EditRecord(buffer);
+  } catch (...) {
+    FEditPending = false;
+    throw;
+  }
 }
 
 void TMemDataSet::InternalDelete() {

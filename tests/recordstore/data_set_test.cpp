@@ -831,5 +831,21 @@ TEST(DataSetUpdates, GoOutAtOnceOrWhenApplied) {
   EXPECT_EQ(local.All(u"NAME"), u"A c d");
 }
 
+TEST(DataSet, AnEditThatFailsLeavesTheStoreItsValues) {
+  class TUnreachable : public TFilledStore {
+   public:
+    using TFilledStore::TFilledStore;
+    void EnsureRecordFetched(uint8_t*, const TFieldDesc*) override { throw EDatabaseError(u"Lost"); }
+  };
+  Made<TTestDataSet> data(People, PeopleRows);
+  data.SetData(New<TUnreachable>(std::vector<Column>{{u"V", dtVariant}}, Rows{{5}}));
+  data.Open();
+  auto& store = static_cast<TUnreachable&>(*data.Data());
+  const Ref value(store.GetFieldObject(store.Fields()[0], store.FirstItem()->Record())), other = value;
+  EXPECT_THROW(data.Edit(), EDatabaseError);
+  data.Close();
+  EXPECT_EQ(value->RefCount(), 2);
+}
+
 }  // namespace
 }  // namespace tervak
