@@ -344,16 +344,15 @@ void TCRRecordSet::DeleteRecord() {
     TMemData::DeleteRecord();
     return;
   }
-  Call(OnPerformDelete);
-  const int order = FCurrentItem->Order;
-  if (FCurrentItem->Next) {
-    RemoveRecord();
-    if (FCurrentItem && !FCurrentItem->Prev && !FCurrentItem->Next) FCurrentItem->Order = order;
-  } else {
-    FCurrentItem->Order = order - 1;
-    Fetch();
+  Perform(OnPerformDelete);
+  // Earlier blocks are gone: only the records behind this one can be numbered anew.
+  --FRecordCount;
+  for (TItemHeader* item = FCurrentItem; item; item = item->Next)
+    if (item->Order) --item->Order;
+  if (!FCurrentItem->Next && Fetch())  // the record went with its block
     FCurrentItem = FFirstItem;
-  }
+  else if (FCurrentItem)
+    DeleteItem(FCurrentItem);
 }
 
 void TCRRecordSet::FilterUpdated() {

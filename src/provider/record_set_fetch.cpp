@@ -18,12 +18,10 @@ void TCRRecordSet::FetchAll() {
 
 bool TCRRecordSet::Fetch(bool fetchBack) {
   bool fetched = false;
-  const auto check = [this, filling = RefreshIteration()] {
-    if (RefreshIteration() != filling) throw Exception(u"The records were closed while they were in use");
-  };
+  const StillFilled filled(*this);
   if (!IsFetchIdle()) {
     const bool goesOn = CheckFetchBreak();
-    check();
+    filled.Check();
     if (!goesOn || IsFetchIdle()) return false;  // or a handler has disconnected it
     try {
       fetched = InternalFetch(fetchBack);
@@ -38,7 +36,7 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
       throw;
     }
     DoAfterFetch();
-    check();
+    filled.Check();
   }
   if (FCommand->GetCursorState() == csFetched && AutoClose()) {
     const uint8_t commandType = FCommand->CommandType;  // the result still has rows

@@ -243,8 +243,7 @@ void TMemData::ApplyUpdates(int kinds) {
   if (!FCachedUpdates) return;
   Assert(FNewCacheRecBuf && FOldCacheRecBuf, "There are no buffers for the records to apply");
   // A hook may close the store, and may take entries out of the cache.
-  const int filling = FRefreshIteration;
-  const auto isOpen = [&] { return FActive && FRefreshIteration == filling; };
+  const StillFilled filled(*this);
   const auto isDue = [&](const TCacheItem* entry) {
     return entry->Step == TCacheItem::Waiting && !IsApplied(entry) &&
            (UpdateKinds(KindOf(entry->Item->Status)) & kinds);
@@ -264,20 +263,20 @@ void TMemData::ApplyUpdates(int kinds) {
     for (TCacheItem* entry = nextDue(FCacheHead); entry;) {
       const int changes = FCacheChanges;
       const TUpdateAction action = ApplyItem(entry, !nextDue(entry->Next));
-      if (!isOpen()) return;
+      if (!filled) return;
       const bool fromStart = FCacheChanges != changes || action == uaRetry;
       entry = nextDue(fromStart ? FCacheHead : entry);
     }
     Call(OnApplyUpdatesDone);
-    if (isOpen()) SettleBatch(uaApplied);
+    if (filled) SettleBatch(uaApplied);
   } catch (...) {
-    if (isOpen()) {  // the failing record stays current
+    if (filled) {  // the failing record stays current
       SettleBatch(uaFail);
       ReorderAllItems();
     }
     throw;
   }
-  if (!isOpen()) return;
+  if (!filled) return;
   if (!remembered.Item || HasItem(&remembered)) FCurrentItem = remembered.Item;
   ReorderAllItems();
   Call(OnPerformUnLock);
@@ -287,7 +286,7 @@ void TMemData::ApplyUpdates(int kinds) {
 TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
   TItemHeader* const item = entry->Item;
   const TUpdateKind kind = KindOf(item->Status);
-  const int filling = FRefreshIteration;
+  const StillFilled filled(*this);
   const int changes = FCacheChanges;
   FCurrentItem = item;
   FBatchSent = false;
@@ -304,7 +303,7 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
 
   TUpdateAction action = uaFail;
   const auto finish = [&](bool succeeded) {
-    if (!FActive || FRefreshIteration != filling) {  // the texts went with their heap
+    if (!filled) {  // the texts went with their heap
       for (const int offset : objects)
         if (auto* object = Marshal::ReadPtr<TSharedObject>(newRecord, offset)) object->Release();
       return;
@@ -369,9 +368,9 @@ void TMemData::SettleBatch(TUpdateAction action) {
 }
 
 void TMemData::CommitUpdates() {
-  const int filling = FRefreshIteration;
+  const StillFilled filled(*this);
   if (GetUpdatesPending()) ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
-  if (FRefreshIteration == filling) SettleApplied();
+  if (filled) SettleApplied();
 }
 
 void TMemData::SettleApplied() {

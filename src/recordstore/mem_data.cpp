@@ -7,19 +7,9 @@
 
 namespace tervak {
 
-// Hooks may close the store that calls them. What was in hand is gone then, and nothing of it is touched.
-class TMemData::StillFilled {
- public:
-  explicit StillFilled(const TMemData& data) : FData(data), FIteration(data.FRefreshIteration) {}
-  void Check() const {
-    if (FData.FRefreshIteration != FIteration)
-      throw Exception(u"The records were closed while they were in use");
-  }
-
- private:
-  const TMemData& FData;
-  int FIteration;
-};
+void TMemData::StillFilled::Check() const {
+  if (!*this) throw Exception(u"The records were closed while they were in use");
+}
 
 void TMemData::AfterConstruction() {
   TData::AfterConstruction();
@@ -192,17 +182,19 @@ void TMemData::PutRecord(uint8_t* recBuf) {
 
 // --- Changes
 
+void TMemData::Perform(const std::function<void()>& hook) {
+  const StillFilled filled(*this);
+  Call(hook);
+  filled.Check();
+}
+
 void TMemData::AppendRecord(uint8_t* recBuf) {
   SetToEnd();
   InsertRecord(recBuf);
 }
 
 void TMemData::InsertRecord(uint8_t* recBuf) {
-  if (!FCachedUpdates) {
-    const StillFilled filled(*this);
-    Call(OnPerformAppend);
-    filled.Check();
-  }
+  if (!FCachedUpdates) Perform(OnPerformAppend);
   TItemHeader* old = FCurrentItem;
   InsertItem();
   PutRecord(recBuf);
@@ -221,9 +213,7 @@ void TMemData::UpdateRecord(uint8_t* recBuf) {
   Assert(FCurrentItem != nullptr, "There is no current record");
   const bool wasHidden = OmitRecord(FCurrentItem);
   if (!FCachedUpdates) {
-    const StillFilled filled(*this);
-    Call(OnPerformUpdate);
-    filled.Check();
+    Perform(OnPerformUpdate);
     Assert(FCurrentItem != nullptr, "There is no current record");
   } else if (!LocalUpdate) {
     CacheUpdate();
@@ -287,10 +277,8 @@ void TMemData::DeleteRecord() {
     return;
   }
   if (!FCachedUpdates) {
-    const StillFilled filled(*this);
     EnsureRecordFetched(FCurrentItem->Record());
-    Call(OnPerformDelete);
-    filled.Check();
+    Perform(OnPerformDelete);
   }
   RemoveRecord();
 }

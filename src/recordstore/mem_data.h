@@ -102,6 +102,20 @@ class TMemData : public TData {
   void RecalcItems(TItemHeader* from = nullptr, TItemHeader* to = nullptr);
 
  protected:
+  // Hooks may close the store that calls them, and even open it anew. What was in hand is gone then, and nothing
+  // of it is touched.
+  class StillFilled {
+   public:
+    explicit StillFilled(const TMemData& data) : FData(data), FIteration(data.FRefreshIteration) {}
+    explicit operator bool() const { return FData.FRefreshIteration == FIteration; }
+    void Check() const;  // "The records were closed while they were in use"
+
+   private:
+    const TMemData& FData;
+    const int FIteration;
+  };
+  void Perform(const std::function<void()>& hook);  // one that writes a change, and may close the store
+
   void AfterConstruction() override;
   void CopyCurrentRecord(uint8_t* recBuf) override;
   virtual void InitItem(TItemHeader* item);
@@ -160,7 +174,6 @@ class TMemData : public TData {
   int FCacheChanges = 0;  // entries taken out so far
 
  private:
-  class StillFilled;
   bool IsFilteredOut(TItemHeader* item);
   void PutChangedRecord(uint8_t* recBuf, bool wasHidden);
   void CountHidden(bool wasHidden);

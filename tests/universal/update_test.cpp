@@ -1,4 +1,6 @@
 // Changes of a dataset's records, at a server.
+#include <set>
+
 #include "recordstore/data_set_settings.h"
 #include "runtime/scoped_value.h"
 #include "universal_fixture.h"
@@ -76,6 +78,27 @@ TEST_F(TUpdateTest, EditsInsertsAndDeletes) {
   EXPECT_EQ(Query.State(), dsInsert);
   Query.Cancel();
   EXPECT_EQ(Query.GetRecordCount(), 3);
+}
+
+TEST_F(TUpdateTest, DeletesWhileItReadsOneWay) {
+  OpenTable(u"id number(4) primary key", {"1", "2", "3", "4", "5", "6", "7", "8"});
+  Query.Close();
+  Query.SetUniDirectional(true);
+  Query.SetFetchRows(3);
+  const auto read = [this](std::set<int> unwanted) {
+    String text;
+    for (Query.Open(); !Query.Eof() && text.size() < 100;) {
+      const int id = Query.FieldByName(u"ID").AsInteger();
+      text += Format(u"%d:%d ", Query.GetRecNo(), id);
+      unwanted.contains(id) ? Query.Delete() : Query.Next();
+    }
+    Query.Close();
+    return text;
+  };
+  // Behind the last record there is none to go to.
+  EXPECT_EQ(read({1, 3, 5, 8}), u"1:1 1:2 2:3 2:4 3:5 3:6 4:7 5:8 4:7 ");
+  EXPECT_EQ(read({2, 4, 6, 7}), u"1:2 1:4 1:6 1:7 ");
+  EXPECT_EQ(Stored(), u"");
 }
 
 TEST_F(TUpdateTest, LobsFollowTheirLocators) {
