@@ -188,7 +188,8 @@ void TCRRecordSet::LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBa
 }
 
 void TCRRecordSet::AddFetchedRows(TBlockHeader* block, int count, bool fetchBack) {
-  if (HasFilter() && !FFetchAll)
+  const bool filtersLater = FFetchAll && !FCommand->NonBlocking();  // when all are there
+  if (HasFilter() && !filtersLater)
     RenumberItems(FBlockManager.Item(block, fetchBack ? count - 1 : 0), fetchBack);
   else if (!fetchBack && !FFetchedToEnd)
     FRecordCount += count;

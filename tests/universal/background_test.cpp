@@ -117,6 +117,19 @@ TEST_F(BackgroundTest, ControlsWaitForTheEnd) {
   EXPECT_FALSE(Query.ControlsDisabled());
 }
 
+TEST_F(BackgroundTest, AFilteredDatasetCountsWhatItShows) {
+  Query.SetFetchAll(true);
+  Query.SetFetchRows(3);
+  Query.SetFilter(u"deptno = 10");
+  Query.SetFiltered(true);
+  Query.SetSQL(u"select * from emp");
+  Query.Open();
+  Query.Refresh();
+  Query.Last();
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+  EXPECT_EQ(Query.GetRecNo(), 3);
+}
+
 // Whatever it is doing: sending the rows, or taking them back because one was refused.
 TEST_F(BackgroundTest, AStoppedBatchLeavesNoRows) {
   Server->Execute("create table batch (id number primary key)");
