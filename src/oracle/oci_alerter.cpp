@@ -154,7 +154,7 @@ void TOCIAlerter::Start() {
     PrepareWait();
     const auto listening = FListening = std::make_shared<TListening>();
     FActive = true;
-    FThread = FListenConnection->RunThread(
+    FThread = std::make_unique<TExecThread>(
         [this, listening] {
           try {
             Listen(listening);

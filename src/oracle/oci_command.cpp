@@ -252,7 +252,7 @@ void TOCICommand::Run(std::function<void()> body) {
     Assert(!FExecThread, "The command executes already");
     Executing = true;
     FExecThread =
-        Connection().RunThread(std::move(body), [this](const Exception* error) { EndExecute(error); });
+        std::make_unique<TExecThread>(std::move(body), [this](const Exception* error) { EndExecute(error); });
     return;
   }
   Executing = true;

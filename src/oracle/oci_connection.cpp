@@ -55,14 +55,14 @@ TOracleHome& TOCIConnection::GetHome() const {
 
 // --- Connect and disconnect
 
-void TOCIConnection::Connect(const String& connectString) {
+void TOCIConnection::Connect(const String& poolName) {
   if (FConnected) return;
   try {
-    BeginSession(connectString);
+    BeginSession(poolName);
     SendStatementCacheSize();
     FConnected = true;
     SetUpSession();
-    TCRConnection::Connect(connectString);
+    TCRConnection::Connect(poolName);
   } catch (...) {
     if (FConnected)
       Quietly([&] { Disconnect(); });
@@ -268,7 +268,6 @@ void TOCIConnection::Disconnect() {
 
   HasOpenWork = false;
   FOracleVersionFull.clear();
-  FOracleVersionSt.clear();
   FOracleVersion = 0;
   FCachedSchema.clear();
   FCachedUser.clear();
@@ -332,11 +331,6 @@ TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout
 }
 TOCIConnection::TTimeoutUse::~TTimeoutUse() {
   if (FThread) FThread->Stop();
-}
-
-Own<TExecThread> TOCIConnection::RunThread(std::function<void()> run,
-                                           std::function<void(const Exception*)> end) const {
-  return std::make_unique<TExecThread>(std::move(run), std::move(end));
 }
 
 void TOCIConnection::StopThread(Own<TExecThread>& thread) {

@@ -139,7 +139,6 @@ class TOCIConnection : public TCRConnection {
     return CallServer(svcCtx, std::forward<F>(call));
   }
 
-  Own<TExecThread> RunThread(std::function<void()> run, std::function<void(const Exception*)> end) const;
   void StopThread(Own<TExecThread>& thread);  // breaks its calls off until it ends
 
   std::function<void(const EOraError& warning)> OnInfoMessage;
@@ -231,7 +230,7 @@ class TOCIConnection : public TCRConnection {
   int FLastError = 0;
 
   // Learned from the server, until Disconnect.
-  String FOracleVersionFull, FOracleVersionSt, FCachedSchema, FCachedUser;
+  String FOracleVersionFull, FCachedSchema, FCachedUser;
   int FOracleVersion = 0;
 };
 

@@ -169,8 +169,7 @@ void TOCIRecordSet::ExecFetch(bool disableInitFields) {
   const bool inBackground = command.Options().NonBlocking;
   if (inBackground && !command.Connection().Options().ThreadSafety)
     throw Exception(u"Session must be Thread Safety");
-  StringHeap.SetThreadSafety(false);
-  if (inBackground) StringHeap.SetThreadSafety(true);
+  StringHeap.SetThreadSafety(inBackground);
   command.Executing = true;
   FWindowStart = FWindowEnd = 0;
   try {
@@ -323,7 +322,7 @@ void TOCIRecordSet::StartFetch(bool execute) {
     }
   };
   try {
-    FThread = Command().Connection().RunThread(run, [this](const Exception*) { FinishFetch(); });
+    FThread = std::make_unique<TExecThread>(run, [this](const Exception*) { FinishFetch(); });
   } catch (...) {
     GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     throw;

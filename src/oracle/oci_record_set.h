@@ -11,6 +11,7 @@
 namespace tervak {
 
 class TOCICommand;
+enum TNlsParamType : int;
 
 // The types of Oracle values in records, beside those of data_types.h:
 //   dtDate, dtTime, dtDateTime   7 bytes, see ora_date.h
@@ -157,12 +158,13 @@ class TOCIRecordSet : public TCRRecordSet {
   static int SlotSize(TFetchColumn::TAction action, const TOCIFieldDesc& field);
 
   struct TColumnInfo;
+  void AddColumnDescs(OCIHandle stmt);
   uint32_t CountColumns(OCIHandle stmt);
   TColumnInfo DescribeColumn(OCIHandle stmt, uint32_t position);
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
   void SetLength(TOCIFieldDesc& field, const TColumnInfo& column, TDataTypeCode type, TDataTypeCode subType);
   void SetAttributeFieldType(TOCIFieldDesc& field);
-  int GetNlsFormatLength(int nlsParam);
+  int GetNlsFormatLength(TNlsParamType param);
 
   void Execute();
   void FindFetchCursor();

@@ -48,7 +48,7 @@ TOCIRecordSet::TColumnInfo TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_
   const auto number = [&]<class T>(uint32_t attribute, T) {
     T value{};
     read(attribute, &value);
-    return int{static_cast<int>(value)};
+    return static_cast<int>(value);
   };
   const auto text = [&](uint32_t attribute) {
     const void* value = nullptr;
@@ -106,15 +106,14 @@ TOCIRecordSet::TColumnInfo TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_
   return column;
 }
 
-int TOCIRecordSet::GetNlsFormatLength(int nlsParam) {
-  const String format =
-      AnsiUpperCase(Command().Connection().GetNlsParam(static_cast<TNlsParamType>(nlsParam)));
+int TOCIRecordSet::GetNlsFormatLength(TNlsParamType param) {
+  const String format = AnsiUpperCase(Command().Connection().GetNlsParam(param));
   const auto has = [&](StringView part) { return format.find(part) != String::npos; };
   int length = static_cast<int>(format.size());
   length += has(u"MONTH") ? 7 : has(u"MON") ? 3 : 0;
   length += has(u"DAY") ? 9 : has(u"DY") ? 3 : 0;
   if (has(u"DDSPTH")) length += 14;
-  if (nlsParam != nlsDateFormat && has(u"SSXFF")) length += 4;
+  if (param != nlsDateFormat && has(u"SSXFF")) length += 4;
   return length;
 }
 
@@ -329,24 +328,14 @@ void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
   if (asText) setType(text, RecordTextLength(attribute));
 }
 
+// A query is described without running it. A block must run, to give the cursor that has the rows.
 void TOCIRecordSet::CreateFieldDescs() {
   TOCICommand& command = Command();
   const TCursorState stateBefore = command.GetCursorState();
   const bool wasInactive = stateBefore == csInactive;
   bool executedHere = false;
-  const auto finish = [&] {
-    if (executedHere)
-      for (int i = 0; i < command.Params.Count(); ++i)
-        if (auto* cursor = dynamic_cast<TOraCursor*>(command.Param(i).GetObject())) cursor->FreeCursor();
-    if (wasInactive) {
-      command.SetCursor(nullptr);
-      FFetchCursor = nullptr;
-      if (command.GetCursorState() != csInactive) command.Close();
-    } else if (command.NativeCursor()) {
-      command.SetCursorState(stateBefore);
-    }
-  };
-  try {
+  const auto describe = [&] {
+    if (wasInactive && !command.NativeCursor()) throw Exception(u"Cursor must be opened");
     if (command.NativeCursor()) {
       if (wasInactive) command.Prepare();
       const int sqlType = command.GetSQLType();
@@ -358,39 +347,46 @@ void TOCIRecordSet::CreateFieldDescs() {
         else
           command.InternalExecute(OCI_DESCRIBE_ONLY, 0);
       }
-    } else if (wasInactive) {
-      throw Exception(u"Cursor must be opened");
     }
     FindFetchCursor();
     if (FFetchCursor && (command.GetSQLType() == scSelect || FFetchCursor.Get() != command.GetCursor() ||
-                         !command.NativeCursor())) {
-      const OCIHandle stmt = FFetchCursor->GetOCIStmt();
-      const uint32_t count = CountColumns(stmt);
-      for (uint32_t position = 1; position <= count; ++position) {
-        const TColumnInfo column = DescribeColumn(stmt, position);
-        Own<TFieldDesc> made = CreateFieldDesc();
-        auto& field = static_cast<TOCIFieldDesc&>(*made);
-        field.SetName(column.Name);
-        field.SetActualName(column.Name);
-        field.FieldNo = static_cast<uint16_t>(FFields->Count() + 1);
-        field.ActualFieldNo = static_cast<int>(position);
-        SetFieldType(field, column);
-        field.Required = !column.Nullable && column.Name != u"ROWID";
-        TFieldDesc* const added = FFields->Add(std::move(made));
-        if (added->DataType() == dtObject || added->DataType() == dtArray) {
-          AddObjectFieldDescs(added->ObjectType(), added);
-          for (int i = added->FieldNo; i < FFields->Count(); ++i)
-            SetAttributeFieldType(static_cast<TOCIFieldDesc&>(*(*FFields)[i]));
-        }
-      }
-    }
+                         !command.NativeCursor()))
+      AddColumnDescs(FFetchCursor->GetOCIStmt());
     command.GetSQLInfo().ParseTablesInfo(command.GetSQL(), FTablesInfo);
     FTablesInfo.SetCaseSensitive(true);
-  } catch (...) {
-    Quietly(finish);
-    throw;
+  };
+  WithEnd(describe, [&] {
+    if (executedHere)
+      for (int i = 0; i < command.Params.Count(); ++i)
+        if (auto* cursor = dynamic_cast<TOraCursor*>(command.Param(i).GetObject())) cursor->FreeCursor();
+    if (wasInactive) {
+      command.SetCursor(nullptr);
+      FFetchCursor = nullptr;
+      if (command.GetCursorState() != csInactive) command.Close();
+    } else if (command.NativeCursor()) {
+      command.SetCursorState(stateBefore);
+    }
+  });
+}
+
+void TOCIRecordSet::AddColumnDescs(OCIHandle stmt) {
+  const uint32_t count = CountColumns(stmt);
+  for (uint32_t position = 1; position <= count; ++position) {
+    const TColumnInfo column = DescribeColumn(stmt, position);
+    Own<TFieldDesc> made = CreateFieldDesc();
+    auto& field = static_cast<TOCIFieldDesc&>(*made);
+    field.SetName(column.Name);
+    field.SetActualName(column.Name);
+    field.FieldNo = static_cast<uint16_t>(FFields->Count() + 1);
+    field.ActualFieldNo = static_cast<int>(position);
+    SetFieldType(field, column);
+    field.Required = !column.Nullable && column.Name != u"ROWID";
+    FFields->Add(std::move(made));
+    if (field.DataType() != dtObject && field.DataType() != dtArray) continue;
+    AddObjectFieldDescs(field.ObjectType(), &field);
+    for (int i = field.FieldNo; i < FFields->Count(); ++i)
+      SetAttributeFieldType(static_cast<TOCIFieldDesc&>(*(*FFields)[i]));
   }
-  finish();
 }
 
 void TOCIRecordSet::DetectIdentityField() {

@@ -12,11 +12,6 @@ void TOraAnyData::CheckType() const {
   if (ObjectType()->DataType != dtAnyData) throw Exception(u"Type of object must be ANYDATA");
 }
 
-TOCISvcCtx& TOraAnyData::CheckSvcCtx() const {
-  if (!OCISvcCtx()) throw Exception(u"OCISvcCtx is not defined");
-  return *OCISvcCtx();
-}
-
 // --- What it holds
 
 TOraObject& TOraAnyData::Content() {

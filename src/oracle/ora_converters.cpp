@@ -73,26 +73,15 @@ TConvertStatus ToNumber(TConvertInfo& info) {
   return csSuccess;
 }
 
-template <TDataTypeCode D>
-TConvertStatus IntervalTo(TConvertInfo& info) {
-  return TDataConverters::WriteText(info, D, ObjectAt<TOraInterval>(info.Source).GetAsString());
+template <class T, TDataTypeCode D>
+TConvertStatus ObjectToText(TConvertInfo& info) {
+  return TDataConverters::WriteText(info, D, ObjectAt<T>(info.Source).GetAsString());
 }
 
 // A text that is no interval raises the interval's own error.
-template <TDataTypeCode S>
-TConvertStatus ToInterval(TConvertInfo& info) {
-  ObjectAt<TOraInterval>(info.Dest).SetAsString(SourceText<S>(info));
-  return csSuccess;
-}
-
-template <TDataTypeCode D>
-TConvertStatus XmlTo(TConvertInfo& info) {
-  return TDataConverters::WriteText(info, D, ObjectAt<TOraXML>(info.Source).GetAsString());
-}
-
-template <TDataTypeCode S>
-TConvertStatus ToXml(TConvertInfo& info) {
-  ObjectAt<TOraXML>(info.Dest).SetAsString(SourceText<S>(info));
+template <class T, TDataTypeCode S>
+TConvertStatus TextToObject(TConvertInfo& info) {
+  ObjectAt<T>(info.Dest).SetAsString(SourceText<S>(info));
   return csSuccess;
 }
 
@@ -196,11 +185,14 @@ void TOraConverterManager::AddOwnConverters() {
    TType<dtUInt32>(), TType<dtInt64>(), TType<dtFloat>(), TType<dtSingle>(), TType<dtCurrency>(),
    TType<dtBCD>(), TType<dtFMTBCD>(), TType<dtString>(), TType<dtExtString>(), TType<dtWideString>(),
    TType<dtExtWideString>());
-  AddOnDemandConverter({dtXML, dtString, XmlTo<dtString>, ToXml<dtString>});
-  AddOnDemandConverter({dtXML, dtWideString, XmlTo<dtWideString>, ToXml<dtWideString>});
-  for (const TDataTypeCode interval : {dtIntervalYM, dtIntervalDS}) {
-    AddOnDemandConverter({interval, dtString, IntervalTo<dtString>, ToInterval<dtString>});
-    AddOnDemandConverter({interval, dtWideString, IntervalTo<dtWideString>, ToInterval<dtWideString>});
+  AddOnDemandConverter({dtXML, dtString, ObjectToText<TOraXML, dtString>, TextToObject<TOraXML, dtString>});
+  AddOnDemandConverter(
+      {dtXML, dtWideString, ObjectToText<TOraXML, dtWideString>, TextToObject<TOraXML, dtWideString>});
+  for (const TDataTypeCode type : {dtIntervalYM, dtIntervalDS}) {
+    AddOnDemandConverter(
+        {type, dtString, ObjectToText<TOraInterval, dtString>, TextToObject<TOraInterval, dtString>});
+    AddOnDemandConverter({type, dtWideString, ObjectToText<TOraInterval, dtWideString>,
+                          TextToObject<TOraInterval, dtWideString>});
   }
 }
 

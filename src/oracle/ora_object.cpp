@@ -80,9 +80,13 @@ void TOraObject::AdoptInstance(std::unique_ptr<TNetObject> instance) {
 }
 
 void TOraObject::AllocObject(const String& typeName) {
-  if (!FSvcCtx) throw Exception(u"OCISvcCtx is not defined");
-  SetObjectType(ObjectTypes().FindType(*FSvcCtx, typeName).Get());
+  SetObjectType(ObjectTypes().FindType(CheckSvcCtx(), typeName).Get());
   AllocObject();
+}
+
+TOCISvcCtx& TOraObject::CheckSvcCtx() const {
+  if (!FSvcCtx) throw Exception(u"OCISvcCtx is not defined");
+  return *FSvcCtx;
 }
 
 TNetObject& TOraObject::CheckAlloc() {
@@ -216,22 +220,22 @@ TSharedObject* TOraObject::Child(const TAttribute& attribute, int index) {
 
 Ref<TSharedObject> TOraObject::MakeChild(const TAttribute& attribute, int index) {
   const TDataTypeCode type = attribute.DataType;
+  TNetObject* const instance = Instance();
+  TNetSlot* const slot = instance ? instance->SlotAt(index) : nullptr;
+  const bool hasValue = slot && !slot->IsNull();
   if (IsObjectType(type) || type == dtReference) {
     auto object = NewOraObject(type, FSvcCtx, static_cast<TOraType*>(attribute.ObjectType()));
     object->FOwner = this;
     object->FOwnerIndex = index;
-    if (TNetSlot* const slot = Instance() ? Instance()->SlotAt(index) : nullptr; slot && !slot->IsNull())
-      object->TakeHandle(*slot->As<TNetHandle>());
+    if (hasValue) object->TakeHandle(*slot->As<TNetHandle>());
     object->AfterFetch();
     return object;
   }
   const TOraValueForm& form = OraValueForm(type);
   if (!form.Value) return nullptr;  // a plain value
   auto made = form.Make(type, {.SvcCtx = FSvcCtx, .National = attribute.SubDataType == dtNClob});
-  TNetObject* const instance = Instance();
-  TNetSlot* const slot = instance ? instance->SlotAt(index) : nullptr;
   TOraValue& value = form.Value(*made);
-  if (slot && !slot->IsNull()) value.TakeHandle(*slot->As<TNetHandle>());
+  if (hasValue) value.TakeHandle(*slot->As<TNetHandle>());
   value.AfterFetch();
   if (type == dtTimeStampLTZ) ShiftLocalTime(static_cast<TOraTimeStamp&>(*made).Value(), true);
   return made;

@@ -76,6 +76,7 @@ class TOraObject : public TDBObject, public TOraValue {
   void BeforeDestruction() noexcept override;
   TNetObject* Instance() const;
   TNetObject& CheckAlloc();
+  TOCISvcCtx& CheckSvcCtx() const;           // "OCISvcCtx is not defined"
   void FreeChildren(int from = 0) noexcept;  // those of the elements from there on
   virtual void CheckType() const;
   virtual void MakeSlot(int) { SetIsNull(false); }       // for an attribute or element that gets a value
@@ -244,7 +245,6 @@ class TOraAnyData : public TOraObject {
   TOraObject& Content();  // raises for a null value
   TOraObject& NewContent(TDataTypeCode type);
   void MakeContent(uint16_t typeCode, bool isNational, const std::shared_ptr<TNetTypeDescriptor>& type);
-  TOCISvcCtx& CheckSvcCtx() const;
 
   Ref<TOraObject> FContent;    // an object with the value as its only attribute
   Ref<TOraObject> FObject;     // to become the content: a value of a type with a name

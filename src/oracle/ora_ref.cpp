@@ -34,7 +34,12 @@ void TOraRef::Pin() {
   if (GetIsNull()) throw Exception(u"OCIRef is not assigned");
   if (!Owner()) throw Exception(u"A REF can only be followed in the object that holds it");
   SetObjectType(nullptr);
-  FInvalid = !FollowRef(*Owner());
+  try {
+    FInvalid = !FollowRef(*Owner());
+  } catch (...) {
+    SetObjectType(nullptr);
+    throw;
+  }
 }
 
 // The call interface cannot carry a REF, but the object with it.
@@ -57,11 +62,9 @@ bool TOraRef::FollowRef(TOraObject& holder) {
   SetObjectType(ObjectTypes().FindType(*svcCtx, quoted(attribute.TypeSchema, attribute.TypeName)).Get());
   holder.BeforeBind();
   const TObjectBind held(dynamic_cast<TNetObject&>(*ObjectOf(*holder.OCIHandlePtr()))), row(CheckAlloc());
-  const TOCIResult result = CallDirect(*svcCtx, [&](TNetSession& session) {
-    RunBlock(session, block, {&held, &row});
-  });
+  CallDirect(*svcCtx, [&](TNetSession& session) { RunBlock(session, block, {&held, &row}); }).Check();
   TOraObject::AfterFetch();
-  return result.Status == OCI_SUCCESS && !TOraObject::GetIsNull();
+  return !TOraObject::GetIsNull();
 }
 
 }  // namespace tervak

@@ -29,9 +29,7 @@ void TOraXML::AfterFetch() {
   FText.clear();
   FChanged = false;
   if (TOraObject::GetIsNull()) return;
-  TOCISvcCtx* const svcCtx = OCISvcCtx();
-  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
-  CallDirect(*svcCtx, [&](TNetSession&) {
+  CallDirect(CheckSvcCtx(), [&](TNetSession&) {
     FText = dynamic_cast<TNetOpaqueInstance&>(*Instance()).GetXmlText();
   }).Check();
 }
@@ -43,15 +41,14 @@ void TOraXML::BeforeBind() {
   if (!std::exchange(FChanged, false)) return;
   instance.Clear();
   if (FText.empty()) return;
-  TOCISvcCtx* const svcCtx = OCISvcCtx();
-  if (!svcCtx) throw Exception(u"OCISvcCtx is not defined");
+  TOCISvcCtx& svcCtx = CheckSvcCtx();
   const auto make = [&](auto&& source) {
-    CallDirect(*svcCtx, [&](TNetSession& session) { instance.Assign(*MakeXml(session, source)); }).Check();
+    CallDirect(svcCtx, [&](TNetSession& session) { instance.Assign(*MakeXml(session, source)); }).Check();
   };
   try {
-    const size_t size = svcCtx->UnicodeEnv() ? 2 * FText.size() : AnsiLength(FText);
+    const size_t size = svcCtx.UnicodeEnv() ? 2 * FText.size() : AnsiLength(FText);
     if (size <= kLongest) return make(StringView(FText));
-    const auto lob = NewShared<TOraLob>(Ref(svcCtx), ltClob, true);
+    const auto lob = NewShared<TOraLob>(Ref(&svcCtx), ltClob, true);
     lob->CreateTemporary(ltClob);
     lob->SetAsWideString(FText);
     lob->WriteLob();

@@ -206,10 +206,7 @@ static String ExtractServerVersion(const String& banner) {
   return end == String::npos ? String() : banner.substr(start, end - start);
 }
 
-String TOCIConnection::GetServerVersion() {
-  if (FOracleVersionSt.empty()) FOracleVersionSt = ExtractServerVersion(GetServerVersionFull());
-  return FOracleVersionSt;
-}
+String TOCIConnection::GetServerVersion() { return ExtractServerVersion(GetServerVersionFull()); }
 
 int TOCIConnection::GetOracleVersion() {
   if (FOracleVersion == 0) FOracleVersion = OCIVersionToNumber(GetServerVersion());

@@ -32,12 +32,7 @@ std::unique_lock<std::recursive_mutex> TStringHeap::Lock() {
 }
 
 void TStringHeap::SetThreadSafety(bool value) {
-  if (!value) {
-    FLock = nullptr;
-    return;
-  }
-  Assert(!FLock, "The string heap is locked already");
-  FLock = std::make_unique<std::recursive_mutex>();
+  FLock = value ? std::make_unique<std::recursive_mutex>() : nullptr;
 }
 
 void TStringHeap::AddBlock() {

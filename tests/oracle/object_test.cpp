@@ -468,6 +468,16 @@ TEST_F(OraReferences, AreFollowedInTheObjectThatHoldsThem) {
   });
 }
 
+TEST_F(OraReferences, ALostConnectionIsNoMissingRow) {
+  WithObject(u"select h from holders", [&](TOraObject& holder) {
+    auto& ref = holder.ReadObject<TOraRef>(u"path");
+    ref.Pin();  // its type is known from here on
+    Server->DropSessions();
+    EXPECT_THROW(ref.Pin(), EOraError);
+    EXPECT_FALSE(ref.GetIsNull());
+  });
+}
+
 TEST_F(OraReferences, AValueOfASubtypeIsNeverCutDownToItsBase) {
   WithObject(u"select n from mixed where id = 1", [&](TOraObject& leaf) {
     EXPECT_EQ(leaf.ReadString(u"name"), u"two");
