@@ -21,7 +21,9 @@ Variant TCustomDAConnection::ExecuteInternalSQL() {
   TDAParam* const result = FInternalSQL->FindResultParam();
   if (result && result->ParamType == ptUnknown) result->ParamType = ptOutput;
   FInternalSQL->Execute();
-  return result ? result->Value() : Variant();
+  if (!result) return {};
+  if (result->IsObject() && !result->IsBlob()) return Ref(result->GetParamObject());
+  return result->Value();
 }
 
 Variant TCustomDAConnection::ExecuteSQL(const String& text, const std::vector<Variant>& values) {

@@ -40,7 +40,7 @@ void TOCICommand::BindParam(TOraParamDesc& param, int iters, int offset) {
     binding.Size = 1;
     binding.Indicators = &FNullIndicator;
   } else {
-    type = param.IsBoundAsNumber() ? uint16_t{otVarNum} : GetOraType(dataType, param.GetSubDataType());
+    type = param.GetBoundType();
     param.PrepareBind();
     binding = param.GetBinding();
   }

@@ -47,6 +47,7 @@ void TOraParamDesc::AllocBuffer() {
 
 void TOraParamDesc::FreeBuffer() {
   BindHandle = nullptr;
+  FIsLocalTime = false;
   FData = {};
   FLengths.clear();
   FObjects.clear();
@@ -67,6 +68,11 @@ bool TOraParamDesc::IsBinaryReal() const {
 
 bool TOraParamDesc::IsBoundAsNumber() const {
   return OraValueForm(FDataType).Storage == osNumber && !IsBinaryReal();
+}
+
+uint16_t TOraParamDesc::GetBoundType() const {
+  if (IsBoundAsNumber()) return otVarNum;
+  return FIsLocalTime ? uint16_t{otTimestampDescriptor} : TOCICommand::GetOraType(FDataType, FSubDataType);
 }
 
 // Makes room in every item for so many units, each of `unit` bytes.

@@ -42,10 +42,10 @@ class TOraParamDesc : public TParamDesc {
   uint32_t ActualTableLen = 0;  // elements of a PL/SQL table, in and out
   int BlobPiece = 0;            // pieces handed out by the callback of a dtBlob, dtMemo or dtWideMemo
 
-  bool IsTable = false;         // a PL/SQL index-by table
-  bool HasDefault = false;      // of the procedure's parameter
-  Ref<TObjectType> ObjectType;  // of the objects that are made here; null: values bring their own
-  bool IsBoundAsNumber() const;
+  bool IsTable = false;           // a PL/SQL index-by table
+  bool HasDefault = false;        // of the procedure's parameter
+  Ref<TObjectType> ObjectType;    // of the objects that are made here; null: values bring their own
+  uint16_t GetBoundType() const;  // a TOraValueType
   bool IsOutput() const { return FParamType >= pdOutput; }
   bool IsInput() const { return FParamType <= pdInput || FParamType == pdInputOutput; }
 
@@ -96,6 +96,7 @@ class TOraParamDesc : public TParamDesc {
   const uint8_t* ItemData(int index) const { return FData.data() + static_cast<size_t>(index) * FItemSize; }
   bool IsHeldByObject() const;
   bool IsBinaryReal() const;
+  bool IsBoundAsNumber() const;
   bool IsText() const;
   bool IsWideText() const;
   bool IsFixedText() const;
@@ -107,10 +108,12 @@ class TOraParamDesc : public TParamDesc {
   Variant GetItemText(int index) const;
   TSharedObject* ItemObject(int index);  // made when there is none
   Ref<TSharedObject> MakeObject() const;
+  void ChooseTimeObject(const Variant& value);
   Ref<TOCISvcCtx> SvcCtx() const;
 
   Bytes FData;
   size_t FItemSize = 0;
+  bool FIsLocalTime = false;  // a time for a type with a zone has none
   std::vector<uint16_t> FLengths;
   std::vector<int16_t> FIndicators;  // empty: the storage is not made yet
   std::vector<Ref<TSharedObject>> FObjects;

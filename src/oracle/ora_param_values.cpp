@@ -6,7 +6,9 @@
 #include "oracle/ora_object.h"
 #include "oracle/ora_param_desc.h"
 #include "oracle/ora_time.h"
+#include "oranet/value_buffer.h"
 #include "recordstore/line_breaks.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -290,6 +292,18 @@ Variant TOraParamDesc::GetItemValue(int index) const {
   }
 }
 
+// A single time without an offset goes to the server as it is: it is the session's.
+void TOraParamDesc::ChooseTimeObject(const Variant& value) {
+  if (FArraySize != 1 || !IsInput() || IsOutput()) return;
+  const String text = value.IsStr() ? value.ToString() : String();
+  StringView local = text;
+  const bool isLocal =
+      value.Type() == varDate || value.Type() == varSQLTimeStamp || (value.IsStr() && !TakeUtcOffset(local));
+  const TDataTypeCode type = isLocal ? TDataTypeCode{dtTimeStamp} : FDataType;
+  FObjects[0] = OraValueForm(type).Make(type, {.SvcCtx = SvcCtx()});
+  if (std::exchange(FIsLocalTime, isLocal) != isLocal) BindHandle = nullptr;
+}
+
 void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   CheckArrayIndex(index);
   if (plain.IsClear()) return SetItemNull(index, true);
@@ -305,6 +319,7 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   }
   AllocBuffer();
   if (value.IsObject()) return SetItemObject(index, value.Object());
+  if (OraValueForm(FDataType).BufferType == otTimestampTZDescriptor) ChooseTimeObject(value);
   if (!FObjects.empty()) return PutIntoObject(*ItemObject(index), FDataType, value);
 
   uint8_t* const data = ItemData(index);

@@ -240,7 +240,8 @@ void TOCICommand::SetProcParamType(TOraParamDesc& param, int code, int length, i
     case odTimeStamp:
     case odTimeStampTZ:
     case odTimeStampLTZ:
-      return set(Connection().Options().EnableSQLTimeStamp ? TDataTypeCode{dtSQLTimeStamp} : type->DataType);
+      if (!Connection().Options().EnableSQLTimeStamp) return set(type->DataType);
+      return set(type->DBType == odTimeStampTZ ? dtSQLTimeStampOffset : dtSQLTimeStamp);
     case odLong:
       return set(Connection().Options().UseUnicode ? dtWideMemo : dtMemo);
     case odObject:

@@ -1,4 +1,5 @@
 // What a connection does without a dataset or statement of the user's.
+#include "oracle/ora_object.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -32,6 +33,28 @@ TEST_F(TConnectionOperations, Procedures) {
       "end;");
   EXPECT_EQ(Connection.ExecuteStoredProc(u"twice", {21}).ToInt32(), 42);
   EXPECT_EQ(Connection.ExecuteStoredProcNamed(u"twice", {{u"m", 10}, {u"n", 1}}).ToInt32(), 20);
+  EXPECT_EQ(Connection.ExecuteStoredProc(u"twice", {u"6172839450617283945061728394506172839"}).ToString(),
+            u"12345678901234567890123456789012345678");
+}
+
+TEST_F(TConnectionOperations, ProceduresGiveObjectsAndZonedTimes) {
+  for (const char* sql :
+       {"create type both_t as object (a number, b varchar2(10))",
+        "create function join_up (a number, b nvarchar2) return both_t is begin return "
+        "both_t(a, b); end;",
+        "create function same (t timestamp with time zone) return timestamp with time zone is "
+        "begin return t; end;"})
+    Server->Execute(sql);
+  const Variant both = Connection.ExecuteStoredProc(u"join_up", {7, u"Ω"});
+  EXPECT_EQ(both.ObjectAs<TOraObject>()->ReadString(u"B"), u"Ω");
+
+  Connection.ExecuteSQL(u"alter session set time_zone = '+02:00'");
+  const std::pair<Variant, const char16_t*> times[] = {
+      {TSQLTimeStampOffset{2024, 2, 29, 13, 45, 59, 0, 5, 30}, u"2024-02-29 13:45:59 +05:30"},
+      {TSQLTimeStamp{2024, 2, 29, 13, 45, 59, 0}, u"2024-02-29 13:45:59 +02:00"},
+      {u"2024-02-29 13:45:59", u"2024-02-29 13:45:59 +02:00"}};
+  for (const auto& [time, given] : times)
+    EXPECT_EQ(Connection.ExecuteStoredProc(u"same", {time}).ToString(), given);
 }
 
 TEST_F(TConnectionOperations, Names) {
