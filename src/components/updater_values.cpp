@@ -264,6 +264,7 @@ void TDADataSetUpdater::TakeResult(const TRequest& request) {
   FDADataSet.UpdateCursorPos();
   TItemHeader* const item = data.CurrentItem();
   if (!item) return;
+  data.EnsureRecordFetched(item->Record());
   const RecBufHolder record(data);
   std::memcpy(record, item->Record(), static_cast<size_t>(data.DataSize()));
   data.AddRefComplexFields(record);

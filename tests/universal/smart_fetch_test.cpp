@@ -99,6 +99,7 @@ TEST_F(TSmartFetchTest, RecordsAreEditedFilteredAndRefreshed) {
   EXPECT_EQ(Text(), u"text 12");
   Query.SetFiltered(false);
   Query.Refresh();
+  Query.RefreshRecord();  // of which only the key is here
   EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 12);
   Query.Append();
   Query.FieldByName(u"ID").SetValue(99);
