@@ -141,6 +141,15 @@ TVarType KindOf(TFieldType type) {
   }
 }
 
+// As it is when the kind would cost digits: the provider keeps them, or refuses them.
+Variant Converted(const Variant& value, TVarType kind) {
+  Variant made = value.ChangeType(kind);
+  if (!made.IsNumeric() || made.Type() == varBoolean || (made.IsFloat() && value.IsFloat())) return made;
+  bool isSame = false;
+  Quietly([&] { isSame = BcdCompare(made.ToBcd(), value.ToBcd()) == 0; });
+  return isSame ? made : value;
+}
+
 void StoreInBlob(TBlob& blob, const Variant& value) {
   if (value.IsClear())
     blob.Clear();
@@ -556,7 +565,7 @@ void TDAParamValue::SetValue(const Variant& value) {
   if (kind == varEmpty || kind == value.Type() || (kind == varUString && value.IsStr()))
     Item() = value;
   else
-    Item() = value.ChangeType(kind);
+    Item() = Converted(value, kind);
 }
 
 bool TDAParamValue::IsNull() const {

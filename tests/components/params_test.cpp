@@ -128,6 +128,16 @@ TEST_F(ParamsTest, ArraysHaveOneType) {
   large.SetArraySize(2);
   large.Values(0).SetAsInteger(1);
   EXPECT_EQ(large.DataType(), ftLargeint);
+
+  // No digit is lost on the way to the provider.
+  const std::pair<TFieldType, const char16_t*> numbers[] = {
+      {ftFloat, u"12345678901234567890123456789012345678"}, {ftBCD, u"1.23456"}, {ftInteger, u"2.5"}};
+  for (const auto& [type, digits] : numbers) {
+    TDAParam& number = Add(type);
+    number.SetArraySize(2);
+    number.Values(0).SetValue(StrToBcd(digits));
+    EXPECT_EQ(number.Values(0).AsString(), digits);
+  }
 }
 
 TEST_F(ParamsTest, NamesThatOccurTwiceKeepTheirValues) {
