@@ -34,8 +34,9 @@ class TConnectDialogOption {
 // application's: ConnectDialogHook shows the captions, puts the answers into the connection, and returns
 // False when the user gives up. It may connect, too, and ask again when that fails.
 //
-// Remembers servers and, for each name that ApplicationHooks give, the last login in $XDG_CONFIG_HOME/tervak/login, and the password only when told to:
-// encrypted, by a key of the user's own in the file login.key beside it. Both files are the user's alone.
+// Remembers servers and, for each name that ApplicationHooks give, the last login in
+// $XDG_CONFIG_HOME/tervak/login. The password only when told to: encrypted, by a key of the user's own in the file
+// login.key beside it. Both files are the user's alone.
 class TCustomConnectDialog : public TComponent {
  public:
   using TComponent::TComponent;

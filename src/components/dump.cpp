@@ -53,7 +53,6 @@ void TDADump::AppendReal(String& line, double value) const {
 
 void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
                           std::vector<Variant>& longValues) const {
-  const TFormatSettings& settings = PlainSettings;
   if (field.IsNull()) {
     line += u"NULL";
     return;
@@ -68,7 +67,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     return;
   }
   const auto quoteTime = [&](const char16_t* format) {
-    AppendTime(line, FormatDateTime(format, field.AsDateTime(), settings));
+    AppendTime(line, FormatDateTime(format, field.AsDateTime(), PlainSettings));
   };
   const auto addVariable = [&](const Variant& value) {
     longValues.push_back(value);
@@ -95,10 +94,10 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
       break;
     case ftCurrency:
     case ftBCD:
-      line += CurrToStr(field.AsCurrency(), settings);
+      line += CurrToStr(field.AsCurrency(), PlainSettings);
       break;
     case ftFMTBcd:
-      line += BcdToStr(field.AsBCD(), settings);
+      line += BcdToStr(field.AsBCD(), PlainSettings);
       break;
     case ftDate:
       quoteTime(u"yyyy-mm-dd");
@@ -113,7 +112,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
       const TSQLTimeStamp value = field.AsSQLTimeStamp();
       AppendTime(line,
                  SQLTimeStampToStr(value.Fractions ? u"yyyy-mm-dd hh:nn:ss.zzz" : u"yyyy-mm-dd hh:nn:ss",
-                                   value, settings));
+                                   value, PlainSettings));
       break;
     }
     case ftBytes:

@@ -57,13 +57,11 @@ void TDADataSetUpdater::EndLock(bool cached) {
 void TDADataSetUpdater::EndLockOnPost(bool success) {
   if (!success && FDADataSet.LockMode == lmOptimistic) UnlockRecord();
   if (!FLockTransaction) return;
-  const bool commit = FDADataSet.AutoCommit() && FDADataSet.UsedConnection()->AutoCommit();
-  if (FLockState == lsStarted || FLockState == lsCachedStarted) {
-    if (commit) {
-      TDATransaction& transaction = *std::exchange(FLockTransaction, nullptr);
-      FLockState = lsSavepoint;
-      return transaction.Commit();
-    }
+  const bool startedHere = FLockState == lsStarted || FLockState == lsCachedStarted;
+  if (startedHere && FDADataSet.AutoCommit() && FDADataSet.UsedConnection()->AutoCommit()) {
+    TDATransaction& transaction = *std::exchange(FLockTransaction, nullptr);
+    FLockState = lsSavepoint;
+    return transaction.Commit();
   }
   // What was posted stays, whatever becomes of a later lock.
   if (!FDADataSet.CachedUpdates()) FLockTransaction = nullptr;

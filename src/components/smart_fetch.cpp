@@ -112,9 +112,9 @@ void TSmartFetch::FetchKeys() {
 
 // --- The rest
 
-// Of the record, of those behind it, and of those in front of it.
-void TSmartFetch::FetchRecords(TItemHeader& item) {
-  TCRRecordSet& data = *FDataSet.RecordSet();
+// The record, those behind it and those in front of it, as far as the rest of them is still to come.
+std::vector<TItemHeader*> TSmartFetch::PartialRecordsAt(TItemHeader& item) const {
+  const TCRRecordSet& data = *FDataSet.RecordSet();
   const auto most = static_cast<size_t>(FDataSet.FetchRows());
   std::vector<TItemHeader*> items;
   const auto isDue = [&](TItemHeader* i) {
@@ -123,6 +123,19 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
   };
   for (TItemHeader* i = &item; isDue(i); i = i->Next) items.push_back(i);
   for (TItemHeader* i = item.Prev; isDue(i); i = i->Prev) items.insert(items.begin(), i);
+  return items;
+}
+
+void TSmartFetch::DropWholeRecords() {
+  TCRRecordSet& data = *FDataSet.RecordSet();
+  if (data.OnDropValues) data.OnDropValues();
+  for (TItemHeader* i : FWhole)
+    if (data.BlockManager().IsUsedItem(i) && i->Status == usUnmodified) data.DropFields(*i);
+}
+
+void TSmartFetch::FetchRecords(TItemHeader& item) {
+  TCRRecordSet& data = *FDataSet.RecordSet();
+  std::vector<TItemHeader*> items = PartialRecordsAt(item);
   if (items.empty()) return;
 
   std::vector<uint8_t*> records;
@@ -143,11 +156,7 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
                             !AnsiSameText(source.Fields()[field->FieldNo - 1]->Name(), field->Name())))
       throw ESmartFetchError(u"Fields of received result set do not correspond to fields of source dataset");
 
-  if (FLiveBlock && FDataSet.State() != dsEdit && FDataSet.State() != dsInsert) {
-    if (data.OnDropValues) data.OnDropValues();
-    for (TItemHeader* i : FWhole)
-      if (data.BlockManager().IsUsedItem(i) && i->Status == usUnmodified) data.DropFields(*i);
-  }
+  if (FLiveBlock && FDataSet.State() != dsEdit && FDataSet.State() != dsInsert) DropWholeRecords();
   FWhole.clear();
 
   const TFieldDescArray keys = data.GetKeyFieldDescs();

@@ -40,6 +40,8 @@ class TSmartFetch {
  private:
   void FetchKeys();
   void FetchRecords(TItemHeader& item);
+  std::vector<TItemHeader*> PartialRecordsAt(TItemHeader& item) const;
+  void DropWholeRecords();
   TCustomDADataSet& Statement(const String& sql);
   void RemoveGone();
 

@@ -152,7 +152,8 @@ std::vector<TField*> TOraDataSetService::GetHiddenFields() {
 
 String TOraDataSetService::GetCurrentSchema() {
   auto* connection = static_cast<TOCIConnection*>(DADataSet().UsedConnection()->InternalConnection());
-  return u"\"" + connection->GetCachedSchema() + u"\"";
+  const TSQLInfo& names = DADataSet().GetSQLInfo();
+  return names.Quote(names.UnQuote(connection->GetCachedSchema()));
 }
 
 String TOraDataSetService::GetDBKeyList(const String& tableName, const String& indexName) {

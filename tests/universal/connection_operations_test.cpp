@@ -129,4 +129,21 @@ TEST_F(TUniversalTest, AMonitorEndsWhileOthersWork) {
 }
 
 }  // namespace
+TEST(DatasetService, FindsAnIndexInASchemaThatNeedsQuotes) {
+  StandInServer server({.users = {{"SCOTT", "tiger"}, {"Mixed", "m"}}});
+  Made<TUniConnection> connection;
+  connection.SetProviderName(u"Oracle");
+  connection.SpecificOptions.Add(u"Direct=True");
+  connection.SetUsername(u"\"Mixed\"");
+  connection.SetPassword(u"m");
+  connection.SetServer(FromUtf8(server.Address()));
+  connection.ExecuteSQL(u"create table keyed (b number, a number, constraint pk_keyed primary key (b, a))");
+  Made<TUniQuery> query;
+  query.SetConnection(&connection);
+  query.SetSQL(u"select * from keyed");
+  query.Open();
+  EXPECT_EQ(query.Service()->GetDBKeyList(u"keyed", u"pk_keyed"), u"B;A");
+  EXPECT_EQ(query.Service()->GetDBKeyList(u"keyed", {}), u"B;A");
+}
+
 }  // namespace tervak
