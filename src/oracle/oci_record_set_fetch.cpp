@@ -441,14 +441,14 @@ void TOCIRecordSet::ConvertObjects(const TFetchedRows& rows) {
       if (field.IsBlob()) return;  // see ReadFetchedLobs
       return rows.ForRows(
           [&, toValue = OraValueForm(field.DataType()).Value,
-           isLast = field.DataType() == dtAnyData && Command().Connection().GetDisconnectedMode()](
+           isLast = IsObjectType(field.DataType()) && Command().Connection().GetDisconnectedMode()](
               uint8_t* record, uint8_t*, int) {
             TSharedObject& object = *Marshal::ReadPtr<TSharedObject>(record, field.DataOffset);
             if (Marshal::ReadInt16(record, column.Indicator) == 0)
               toValue(object).AfterFetch();
             else
               toValue(object).AfterFetchOfNull();
-            if (isLast) static_cast<TOraAnyData&>(object).GetValueType();  // later nobody can tell its type
+            if (isLast) static_cast<TOraObject&>(object).ReadWhatNeedsTheSession();
           });
   }
 }

@@ -241,6 +241,18 @@ Ref<TSharedObject> TOraObject::MakeChild(const TAttribute& attribute, int index)
   return made;
 }
 
+void TOraObject::ReadWhatNeedsTheSession() {
+  TNetObject* const instance = Instance();
+  if (!instance || instance->IsNull()) return;
+  auto* const collection = dynamic_cast<TNetCollection*>(instance);
+  const int count = collection ? collection->GetCount() : ObjectType()->GetAttributeCount();
+  for (int i = 0; i < count; ++i) {
+    const TAttribute& attribute = *ObjectType()->GetAttribute(collection ? 0 : i);
+    if (attribute.DataType != dtTimeStampLTZ && !IsObjectType(attribute.DataType)) continue;
+    if (auto* object = dynamic_cast<TOraObject*>(Child(attribute, i))) object->ReadWhatNeedsTheSession();
+  }
+}
+
 template <class T>
 String TOraObject::KindName() {
   if constexpr (std::is_same_v<T, TOraArray> || std::is_same_v<T, TOraNestTable>) return u"Array";

@@ -70,6 +70,9 @@ class TOraObject : public TDBObject, public TOraValue {
     return *object;
   }
 
+  // So that the value can be read when its session is gone: XML, ANYDATA, and times WITH LOCAL TIME ZONE.
+  virtual void ReadWhatNeedsTheSession();
+
   bool TrimFixedChar = true;
 
  protected:
@@ -228,6 +231,9 @@ class TOraAnyData : public TOraObject {
   }
   Variant GetAsVariant();  // a number with more digits than a double as text
   void SetAsVariant(const Variant& value);
+  void ReadWhatNeedsTheSession() override {
+    if (!GetIsNull()) Content().ReadWhatNeedsTheSession();
+  }
   Variant GetAsFieldValue();  // a value that no Variant holds as "(" and its type's name and ")"
 
   void BeforeBind() override;

@@ -197,6 +197,9 @@ TEST_F(TUniversalTest, LocalTimesInObjectsAreTheSessions) {
   Query.FieldByName(u"O.T").SetAsString(u"2024-02-29 18:30:00");
   Query.Post();
   EXPECT_EQ(Rows(u"select to_char(l.o.t at time zone '+00:00', 'DD HH24:MI') from locals l"), u"01 04:00");
+  Connection.Disconnect();
+  Connection.Options.SetDisconnectedMode(true);  // the session ends before they are read
+  EXPECT_EQ(Rows(u"select o from locals"), Rows(u"select l.o.t from locals l"));
 }
 
 TEST_F(TUniversalTest, NumbersInObjectsKeepTheirDigitsAsText) {
