@@ -145,7 +145,7 @@ void TOCIConnection::SetCurrentSchema(const String& name) {
     missing.Component = Component;
     throw missing;
   }
-  FOptions.Schema = schema;
+  FOptions.Schema = name.empty() ? String() : schema;
   FCachedSchema.clear();
 }
 

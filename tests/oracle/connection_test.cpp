@@ -45,6 +45,17 @@ TEST_F(OraConnection, KnowsLongFormatsOfItsSession) {
   EXPECT_EQ(Connection->GetNlsParam(nlsNumericCharacters), u".,");
 }
 
+TEST_F(OraConnection, WithoutASchemaEveryUserHasTheirOwn) {
+  Connection->SetProp(prSchema, u"hr");
+  Connection->SetProp(prSchema, u"");
+  EXPECT_EQ(Connection->GetCachedSchema(), u"SCOTT");
+  Connection->Disconnect();
+  Connection->SetUsername(u"hr");
+  Connection->SetPassword(u"hr");
+  Connection->Connect();
+  EXPECT_EQ(Connection->GetCurrentSchema(), u"HR");
+}
+
 TEST_F(OraConnection, UnicodeSession) {
   for (bool unicodeEnvironment : {false, true}) {
     Connection->SetProp(prUnicodeEnvironment, unicodeEnvironment);
@@ -122,15 +133,13 @@ TEST_F(OraConnection, OptionsReachTheSessionQuoted) {
   EXPECT_EQ(Connection->GetCachedSchema(), u"HR");  // what was refused is not kept
 
   // They come again with the next session.
-  Connection->SetProp(prSchema, u"");
-  Sent();
   Connection->Disconnect();
   Connection->Connect();
   const auto sent = Sent();
   ASSERT_EQ(sent.size(), 3u);
   EXPECT_EQ(sent[0], "ALTER SESSION SET NLS_DATE_FORMAT='DD\"o''clock\"MM'");
   EXPECT_EQ(sent[1], "ALTER SESSION SET OPTIMIZER_MODE = ALL_ROWS");
-  EXPECT_EQ(sent[2], "ALTER SESSION SET CURRENT_SCHEMA = SCOTT");
+  EXPECT_EQ(sent[2], "ALTER SESSION SET CURRENT_SCHEMA = hr");
   EXPECT_THROW(Connection->SetProp(prClientIdentifier, u" :a"), Exception);
   Connection->SetProp(prClientIdentifier, u"me");
 }
