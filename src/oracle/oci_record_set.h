@@ -164,7 +164,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
   void SetLength(TOCIFieldDesc& field, const TColumnInfo& column, TDataTypeCode type, TDataTypeCode subType);
   void SetAttributeFieldType(TOCIFieldDesc& field);
-  int GetNlsFormatLength(TNlsParamType param);
+  int GetNlsFormatLength(TNlsParamType param, int fractionDigits);
 
   void Execute();
   void FindFetchCursor();

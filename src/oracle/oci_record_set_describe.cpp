@@ -106,14 +106,22 @@ TOCIRecordSet::TColumnInfo TOCIRecordSet::DescribeColumn(OCIHandle stmt, uint32_
   return column;
 }
 
-int TOCIRecordSet::GetNlsFormatLength(TNlsParamType param) {
+// The longest text that the session's format makes of a value. `fractionDigits`: of the column's seconds.
+int TOCIRecordSet::GetNlsFormatLength(TNlsParamType param, int fractionDigits) {
   const String format = AnsiUpperCase(Command().Connection().GetNlsParam(param));
   const auto has = [&](StringView part) { return format.find(part) != String::npos; };
   int length = static_cast<int>(format.size());
   length += has(u"MONTH") ? 7 : has(u"MON") ? 3 : 0;
   length += has(u"DAY") ? 9 : has(u"DY") ? 3 : 0;
-  if (has(u"DDSPTH")) length += 14;
-  if (param != nlsDateFormat && has(u"SSXFF")) length += 4;
+  static constexpr std::pair<StringView, int> others[] = {
+      {u"DDSPTH", 14}, {u"J", 6}, {u"RM", 2}, {u"TZR", 29}, {u"TZD", 5}};
+  for (const auto& [part, more] : others)
+    if (has(part)) length += more;
+  if (const size_t fraction = format.find(u"FF"); fraction != String::npos) {
+    const char16_t digits = fraction + 2 < format.size() ? format[fraction + 2] : u'\0';
+    if (digits >= u'1' && digits <= u'9') fractionDigits = digits - u'0';
+    length += std::max(fractionDigits - 2, 4);
+  }
   return length;
 }
 
@@ -193,7 +201,7 @@ void TOCIRecordSet::SetLength(TOCIFieldDesc& field, const TColumnInfo& column, T
       }
       break;
     case dtDateTime:
-      length = isText ? GetNlsFormatLength(nlsDateFormat) : 0;
+      length = isText ? GetNlsFormatLength(nlsDateFormat, 0) : 0;
       break;
     case dtVarBytes:
       if (isText) length *= 2;
@@ -215,7 +223,8 @@ void TOCIRecordSet::SetLength(TOCIFieldDesc& field, const TColumnInfo& column, T
         field.CharLength = Limit(TimeTextLength(subType, scale));
         length = field.CharLength + 1;  // the sign of years before the first
       } else if (isText)
-        length = GetNlsFormatLength(subType == dtTimeStampTZ ? nlsTimeStampTZFormat : nlsTimeStampFormat);
+        length =
+            GetNlsFormatLength(subType == dtTimeStampTZ ? nlsTimeStampTZFormat : nlsTimeStampFormat, scale);
       break;
     case dtIntervalYM:
       if (isText) length += 4;

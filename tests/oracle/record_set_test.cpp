@@ -126,6 +126,25 @@ TEST_F(OraRecordSet, EverythingAsTextInTheFormatsOfTheSession) {
   Run(u"drop table texts");
 }
 
+TEST_F(OraRecordSet, TextsOfTimesHaveRoomInEveryFormat) {
+  Run(u"create table stamps (t timestamp(9), z timestamp(9) with time zone)");
+  Run(u"insert into stamps values (timestamp '2024-09-30 13:45:59.123456789', "
+      u"timestamp '2024-09-30 13:45:59.123456789 +05:30')");
+  const std::pair<String, std::string> formats[] = {{u"HH24:MI:SS.FF", "13:45:59.123456789"},
+                                                    {u"SS.FF9", "59.123456789"},
+                                                    {u"SSXFF", "59.123456789"},
+                                                    {u"DAY DD MONTH", "MONDAY    30 SEPTEMBER"}};
+  for (const auto& [format, text] : formats) {
+    Connection->SetProp(prTimeStampFormat, format);
+    Connection->SetProp(prTimeStampTZFormat, format + u" TZH:TZM");
+    auto data = Query(u"select * from stamps");
+    data->SetProp(prFieldsAsString, true);
+    data->Open();
+    EXPECT_EQ(Rows(*data), text + "|" + text + " +05:30\n");
+  }
+  Run(u"drop table stamps");
+}
+
 TEST_F(OraRecordSet, YearsBeforeTheFirstKeepTheirSign) {
   Run(u"create table old (d date, t timestamp(3))");
   Run(u"insert into old values (to_date('-0044-03-15', 'SYYYY-MM-DD'), "
