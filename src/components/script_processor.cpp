@@ -6,7 +6,14 @@ namespace tervak {
 
 namespace {
 
-bool HasLineBreak(StringView text) { return text.find_first_of(u"\r\n") != StringView::npos; }
+// Whether the line, or the text, ends behind the last lexeme. The line break is read then.
+bool TakeLineEnd(TSQLParser& parser) {
+  String next;
+  const int code = parser.GetNext(next);
+  if (code == lcEnd || (code == lcBlank && next.find_first_of(u"\r\n") != String::npos)) return true;
+  parser.Back();
+  return false;
+}
 
 // The place of a statement with further text at its end.
 void Extend(TStatementPlace& place, StringView text) {
@@ -64,12 +71,8 @@ bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement
         return true;
       }
     }
-    if (code == lxSlash && (SlashAfterBlanks() ? atLineStart : at.StartOffset == 0)) {
-      String next;
-      const int nextCode = parser.GetNext(next);
-      if (nextCode == lcEnd || (nextCode == lcBlank && HasLineBreak(next))) return true;
-      parser.Back();
-    }
+    const bool beginsLine = SlashAfterBlanks() ? atLineStart : at.StartOffset == 0;
+    if (code == lxSlash && beginsLine && TakeLineEnd(parser)) return true;
 
     const bool begins = statement.Type == stEmpty;
     GetStatementType(code, statement.Type);

@@ -271,7 +271,7 @@ BEGIN
     OLD_INDEX_NAME := ic.INDEX_NAME;
   END LOOP;
 END;)",
-      {{dtString, pdOutput, 1025},
+      {{dtString, pdOutput, 32 * 129},  // columns of a key, and the longest name with its ";"
        {dtString, pdInputOutput, 129, owner.empty() ? Variant::Null() : Variant(owner)},
        {dtString, pdInput, 129, sqlInfo.NormalizeName(table.Name, false, true)}});
   if (owner.empty()) FCachedSchema = sqlInfo.QuoteIfNeed(command->Params[1].GetValue().ToString());

@@ -27,6 +27,14 @@ TEST_F(OraConnection, KnowsItsServer) {
   Run(u"create table two_keys (b number, a number, c number, constraint pk_two primary key (b, a))");
   EXPECT_EQ(Connection->GetDBKeyList(u"scott.Two_Keys"), u"B;A");
   EXPECT_EQ(Connection->GetDBKeyList(u"\"emp\""), u"");
+  String columns, keys;
+  for (char16_t c = u'A'; c <= u'P'; ++c) {
+    const String name(100, c);
+    columns += name + u" number, ";
+    keys += (keys.empty() ? u"" : u",") + name;
+  }
+  Run(u"create table long_keys (" + columns + u"primary key (" + keys + u"))");
+  EXPECT_EQ(Connection->GetDBKeyList(u"long_keys"), StringReplace(keys, u",", u";"));
 
   Connection->Disconnect();
   EXPECT_EQ(Connection->GetNlsParam(nlsNumericCharacters), u"");
