@@ -249,7 +249,9 @@ void TOraObject::ReadWhatNeedsTheSession() {
   for (int i = 0; i < count; ++i) {
     const TAttribute& attribute = *ObjectType()->GetAttribute(collection ? 0 : i);
     if (attribute.DataType != dtTimeStampLTZ && !IsObjectType(attribute.DataType)) continue;
-    if (auto* object = dynamic_cast<TOraObject*>(Child(attribute, i))) object->ReadWhatNeedsTheSession();
+    Quietly([&] {  // binary XML raises when it is asked for
+      if (auto* object = dynamic_cast<TOraObject*>(Child(attribute, i))) object->ReadWhatNeedsTheSession();
+    });
   }
 }
 

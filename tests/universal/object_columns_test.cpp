@@ -52,13 +52,15 @@ TEST_F(TUniversalTest, ParametersHoldObjects) {
 }
 
 TEST_F(TUniversalTest, RefsStopNoQuery) {
-  for (const char* sql : {"create type row_t as object (id number(4))", "create table row_table of row_t",
-                          "create type link_t as object (id number(4), target ref row_t, note varchar2(5))",
-                          "create table links (l link_t, r ref row_t)", "insert into row_table values (1)",
-                          "insert into links select link_t(7, ref(t), 'x'), ref(t) from row_table t",
-                          "insert into links values (null, null)"})
+  for (const char* sql :
+       {"create type row_t as object (id number(4))", "create table row_table of row_t",
+        "create type link_t as object (id number(4), target ref row_t, note varchar2(5))",
+        "create type refs_t as table of ref row_t",
+        "create table links (l link_t, r ref row_t, all_refs refs_t)", "insert into row_table values (1)",
+        "insert into links select link_t(7, ref(t), 'x'), ref(t), refs_t(ref(t)) from row_table t",
+        "insert into links values (null, null, null)"})
     Server->Execute(sql);
-  Query.SetSQL(u"select l, r from links");
+  Query.SetSQL(u"select * from links");
   Query.Open();
   const String digits = Query.FieldByName(u"R").AsString();
   EXPECT_EQ(digits.size(), 72u);

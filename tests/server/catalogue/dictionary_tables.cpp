@@ -174,13 +174,15 @@ void Types(const Catalogue& c, const Object& o, CellWriter& rows) {
             super ? super->owner : "", super ? super->name : ""});
 }
 
+const char* Modifier(const Type& type) { return type.kind == Kind::Ref ? "REF" : ""; }
+
 void TypeAttrs(const Catalogue& c, const Object& o, CellWriter& rows) {
   if (!IsUserType(o) || o.limit >= 0) return;
   int number = 0;
   for (auto& a : o.columns) {
     const TypeCells t(c, a.type);
-    rows.Row({o.owner, o.name, a.name, a.type.kind == Kind::Ref ? "REF" : "", t.owner, t.name,
-              Or(a.type.chars), t.precision, t.scale, Charset(a.type), ++number});
+    rows.Row({o.owner, o.name, a.name, Modifier(a.type), t.owner, t.name, Or(a.type.chars), t.precision,
+              t.scale, Charset(a.type), ++number});
   }
 }
 
@@ -188,8 +190,8 @@ void CollTypes(const Catalogue& c, const Object& o, CellWriter& rows) {
   if (!IsUserType(o) || o.limit < 0) return;
   const Type& element = o.columns[0].type;
   const TypeCells t(c, element);
-  rows.Row({o.owner, o.name, o.limit ? "VARYING ARRAY" : "TABLE", Or(o.limit), kNone, t.owner, t.name,
-            Or(element.chars), t.precision, t.scale, Charset(element)});
+  rows.Row({o.owner, o.name, o.limit ? "VARYING ARRAY" : "TABLE", Or(o.limit), Modifier(element), t.owner,
+            t.name, Or(element.chars), t.precision, t.scale, Charset(element)});
 }
 
 void Source(const Catalogue&, const Object& o, CellWriter& rows) {
