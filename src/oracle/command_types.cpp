@@ -10,8 +10,7 @@ namespace tervak {
 uint16_t TOCICommand::GetOraType(TDataTypeCode dataType, TDataTypeCode subDataType) {
   const uint16_t type = OraValueForm(dataType).BufferType;
   if (!type) RaiseNotSupportedType();
-  if (type == otFloat && (subDataType == dtBinaryFloat || subDataType == dtBinaryDouble))
-    return otNativeDouble;
+  if (type == otFloat && IsBinaryReal(subDataType)) return otNativeDouble;
   if (type != otVarchar && type != otLong) return type;  // a memo may show a short text
   if (IsFixedCharType(subDataType)) return otChar;
   return IsCharSubType(subDataType) ? uint16_t{otVarchar} : type;

@@ -187,7 +187,7 @@ void TOCIRecordSet::SetLength(TOCIFieldDesc& field, const TColumnInfo& column, T
     case dtNumberFloating:
     case dtBinaryFloat:
     case dtBinaryDouble:
-      if (subType == dtBinaryFloat || subType == dtBinaryDouble) length = 38, scale = 127;
+      if (IsBinaryReal(subType)) length = 38, scale = 127;
       if (isText) {
         field.CharLength = Limit(length == 0 ? 132 : scale < 40 ? length + 2 : scale + 2);
         // Without an exponent: zeros may stand before and behind the digits.
@@ -316,7 +316,7 @@ void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
   }
   if (attribute.DataType != dtInt32 && attribute.DataType != dtInt64 && attribute.DataType != dtFloat) return;
   bool asText = options.FieldsAsString;
-  if (attribute.SubDataType != dtBinaryFloat && attribute.SubDataType != dtBinaryDouble) {
+  if (!IsBinaryReal(attribute.SubDataType)) {
     TColumnInfo column;
     column.Length = attribute.Length ? attribute.Length : kUnlimited;
     const bool anyScale = !attribute.Length && (attribute.Scale == 0 || attribute.Scale > kUnlimited);

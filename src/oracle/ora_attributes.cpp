@@ -11,9 +11,7 @@ namespace {
 
 using TDateBytes = std::array<uint8_t, 7>;
 
-bool IsBinary(const TAttribute& attribute) {
-  return attribute.SubDataType == dtBinaryFloat || attribute.SubDataType == dtBinaryDouble;
-}
+bool IsBinary(const TAttribute& attribute) { return IsBinaryReal(attribute.SubDataType); }
 bool IsNumber(const TAttribute& attribute) {
   return attribute.DataType == dtInt32 || attribute.DataType == dtInt64 || attribute.DataType == dtFloat;
 }
@@ -44,7 +42,7 @@ double TOraObject::TPlace::ReadFloat() const {
   CheckNumber(*Attribute);
   if (IsPlainNull()) return 0;
   if (Attribute->SubDataType == dtBinaryFloat) return Slot->Get<float>();
-  if (Attribute->SubDataType == dtBinaryDouble) return Slot->Get<double>();
+  if (IsBinary(*Attribute)) return Slot->Get<double>();
   return TOCINumber::ToReal(Slot->Get<TOCINumberValue>().Bytes());
 }
 
@@ -85,7 +83,7 @@ void TOraObject::TPlace::WriteFloat(double value) const {
   CheckNumber(*Attribute);
   if (Attribute->SubDataType == dtBinaryFloat)
     Slot->Put(static_cast<float>(value));
-  else if (Attribute->SubDataType == dtBinaryDouble)
+  else if (IsBinary(*Attribute))
     Slot->Put(value);
   else
     Slot->Put(TOCINumber::FromReal(value));

@@ -84,6 +84,9 @@ const TOraTypeInfo* FindOraTypeByCode(uint16_t code, TDataTypeCode objectDataTyp
 inline bool IsOraDate(TDataTypeCode type) { return type >= dtDate && type <= dtDateTime; }
 inline bool IsOraTime(TDataTypeCode type) { return type >= dtTimeStamp && type <= dtTimeStampLTZ; }
 inline bool IsOraInterval(TDataTypeCode type) { return type == dtIntervalYM || type == dtIntervalDS; }
+inline bool IsBinaryReal(TDataTypeCode subType) {  // no NUMBER
+  return subType == dtBinaryFloat || subType == dtBinaryDouble;
+}
 inline bool IsOraLob(TDataTypeCode type) {  // files are none
   return (type >= dtOraBlob && type <= dtWideOraClob) || type == dtNClob;
 }

@@ -37,7 +37,7 @@ void TOraParamDesc::AllocBuffer() {
   FItemSize = form.Storage == osText       ? size + 1
               : form.Storage == osWideText ? 2 * size + 2
               : form.Storage == osBytes    ? std::max<size_t>(size, 1)
-              : IsBinaryReal()             ? sizeof(double)
+              : IsBoundAsDouble()          ? sizeof(double)
                                            : form.Size;
   FData.assign(FItemSize * count, 0);
   if (HasLength(form.Storage)) FLengths.assign(count, 0);
@@ -61,13 +61,12 @@ bool TOraParamDesc::IsHeldByObject() const {
 }
 
 // BINARY_FLOAT and BINARY_DOUBLE on the server, too.
-bool TOraParamDesc::IsBinaryReal() const {
-  return OraValueForm(FDataType).BufferType == otFloat &&
-         (FSubDataType == dtBinaryFloat || FSubDataType == dtBinaryDouble);
+bool TOraParamDesc::IsBoundAsDouble() const {
+  return OraValueForm(FDataType).BufferType == otFloat && IsBinaryReal(FSubDataType);
 }
 
 bool TOraParamDesc::IsBoundAsNumber() const {
-  return OraValueForm(FDataType).Storage == osNumber && !IsBinaryReal();
+  return OraValueForm(FDataType).Storage == osNumber && !IsBoundAsDouble();
 }
 
 uint16_t TOraParamDesc::GetBoundType() const {
@@ -139,9 +138,9 @@ void TOraParamDesc::SetDataType(TDataTypeCode value) {
 }
 
 void TOraParamDesc::SetSubDataType(TDataTypeCode value) {
-  const bool wasBinary = IsBinaryReal();
+  const bool wasBinary = IsBoundAsDouble();
   FSubDataType = value;
-  if (IsBinaryReal() != wasBinary) FreeBuffer();
+  if (IsBoundAsDouble() != wasBinary) FreeBuffer();
 }
 
 void TOraParamDesc::SetSize(int value) {

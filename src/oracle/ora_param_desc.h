@@ -95,7 +95,7 @@ class TOraParamDesc : public TParamDesc {
   uint8_t* ItemData(int index) { return FData.data() + static_cast<size_t>(index) * FItemSize; }
   const uint8_t* ItemData(int index) const { return FData.data() + static_cast<size_t>(index) * FItemSize; }
   bool IsHeldByObject() const;
-  bool IsBinaryReal() const;
+  bool IsBoundAsDouble() const;
   bool IsBoundAsNumber() const;
   bool IsText() const;
   bool IsWideText() const;

@@ -233,10 +233,6 @@ void TOCICommand::SetProcParamType(TOraParamDesc& param, int code, int length, i
     case odVarchar2:
       set(Connection().Options().UseUnicode ? dtWideString : dtString);
       break;
-    case odInteger:
-    case odBinaryFloat:
-    case odBinaryDouble:
-      return set(type->DataType, type->SubType);
     case odTimeStamp:
     case odTimeStampTZ:
     case odTimeStampLTZ:
@@ -249,7 +245,7 @@ void TOCICommand::SetProcParamType(TOraParamDesc& param, int code, int length, i
     case 0:
       throw Exception(Format(u"Unsupported data type [%d]", code));
     default:
-      set(type->DataType);
+      set(type->DataType, type->SubType);
       if (type->DBType != odRaw) return;
   }
   if (length > 0) param.SetSize(length);

@@ -5,6 +5,7 @@
 
 #include "oranet/object_image.h"
 #include "oranet/ordered_float.h"
+#include "oranet/value_types.h"
 #include "oratypes/number.h"
 #include "runtime/text.h"
 
@@ -15,7 +16,7 @@ using TView = std::span<const uint8_t>;
 
 constexpr uint8_t kIndicators = 1, kArray = 0x40;
 constexpr uint8_t kInput = 0x20;
-constexpr uint32_t kLongestBlockString = 32767, kLobSize = 4000;
+constexpr uint32_t kLongestBlockString = 32767;
 
 template <class T>
 T Get(const void* from) {
@@ -53,29 +54,9 @@ uint16_t WireType(uint16_t type) {
       return otRaw;
     case otResultSet:
       return otCursor;
-    case otTimestampDescriptor:
-      return otTimestamp;
-    case otTimestampTZDescriptor:
-      return otTimestampTZ;
-    case otTimestampLTZDescriptor:
-      return otTimestampLTZ;
-    case otIntervalYMDescriptor:
-      return otIntervalYM;
-    case otIntervalDSDescriptor:
-      return otIntervalDS;
-    case otNumber:
-    case otVarchar:
-    case otChar:
-    case otDate:
-    case otRaw:
-    case otClob:
-    case otBlob:
-    case otBFile:
-    case otCFile:
-      return type;
-    case otNamedObject:
-      return otObject;
   }
+  const TValueType* const known = FindValueTypeOfBuffer(type);
+  if (known && known->Wire != otRef) return known->Wire;
   throw TNetError(932, Format(u"ORA-00932: inconsistent datatypes: bind type %d", int{type}));
 }
 
@@ -254,42 +235,9 @@ uint32_t TBindList::ReadValues(TItem& item) {
 void TBindList::Describe(TItem& item, uint32_t longestValue, uint32_t longestString) const {
   const TBind& bind = *item.Bind;
   TColumn& column = item.Column;
-  switch (column.Type) {
-    case otNumber:
-      column.Size = 22;
-      return;
-    case otBinaryFloat:
-      column.Size = 4;
-      return;
-    case otBinaryDouble:
-      column.Size = 8;
-      return;
-    case otDate:
-      column.Size = 7;
-      return;
-    case otTimestamp:
-    case otTimestampLTZ:
-    case otIntervalDS:
-      column.Size = 11;
-      return;
-    case otTimestampTZ:
-      column.Size = 13;
-      return;
-    case otIntervalYM:
-      column.Size = 5;
-      return;
-    case otCursor:
-      column.Size = 4;
-      return;
-    case otObject:
-      column.Size = 2000;  // as recorded
-      return;
-    case otClob:
-    case otBlob:
-    case otBFile:
-    case otCFile:
-      column.Size = kLobSize;
-      return;
+  if (const TValueType* const type = FindValueType(column.Type); type && type->BindSize) {
+    column.Size = type->BindSize;
+    return;
   }
   const bool comesBack = FRequest.Class == TStatementClass::Block || bind.Returning;
   const uint32_t most = FRequest.Class == TStatementClass::Block ? kLongestBlockString : longestString;
@@ -311,7 +259,7 @@ void TBindList::MakeLobs(const std::function<Bytes(const TColumn&, TView)>& make
     if (!item.Last || item.ArraySize || FRequest.Class != TStatementClass::Block) continue;
     const bool isText = item.Column.Type == otLong;
     item.Column.Type = isText ? otClob : otBlob;
-    item.Column.Size = kLobSize;
+    item.Column.Size = FindValueType(item.Column.Type)->BindSize;
     item.Last = false;
     Bytes wide;
     for (TView& value : item.Values) {

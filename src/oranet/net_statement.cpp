@@ -5,35 +5,12 @@
 #include "common/memory.h"
 #include "oranet/net_descriptors.h"
 #include "oranet/text_query.h"
+#include "oranet/value_types.h"
 #include "runtime/text.h"
 
 namespace tervak {
 
 // --- Columns
-
-// The call interface has numbers of its own for what arrives in descriptors.
-static uint16_t DescribedType(uint16_t type) {
-  switch (type) {
-    case otTimestamp:
-      return otTimestampDescriptor;
-    case otTimestampTZ:
-      return otTimestampTZDescriptor;
-    case otTimestampLTZ:
-      return otTimestampLTZDescriptor;
-    case otIntervalYM:
-      return otIntervalYMDescriptor;
-    case otIntervalDS:
-      return otIntervalDSDescriptor;
-    case otURowid:
-      return otRowidDescriptor;
-    case otObject:
-      return otNamedObject;
-    case otRef:
-      return otNamedRef;
-    default:
-      return type;
-  }
-}
 
 int32_t TNetValueDescriptor::AttrGet(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle*) {
   auto give = [&]<class T>(T number) {
@@ -44,8 +21,10 @@ int32_t TNetValueDescriptor::AttrGet(void* value, uint32_t* size, uint32_t attri
   switch (attribute) {
     case OCI_ATTR_DATA_SIZE:
       return give(FColumn.Size);
-    case OCI_ATTR_DATA_TYPE:
-      return give(DescribedType(FColumn.Type));
+    case OCI_ATTR_DATA_TYPE: {
+      const TValueType* const type = FindValueType(FColumn.Type);
+      return give(type ? type->Buffer : FColumn.Type);
+    }
     case OCI_ATTR_NAME:
       return GiveText(FColumn.Name, FName, value, size);
     case OCI_ATTR_PRECISION:

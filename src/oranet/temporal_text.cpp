@@ -1,6 +1,6 @@
 #include "oranet/temporal_text.h"
 
-#include "oranet/value_buffer.h"
+#include "oranet/value_types.h"
 #include "oratypes/interval.h"
 
 namespace tervak {
@@ -22,16 +22,8 @@ TTemporalText::TTemporalText(const TColumn& column, const TTimeFormats& formats)
 }
 
 uint16_t TTemporalText::BufferType() const {
-  switch (FType) {
-    case otTimestampTZ:
-      return otTimestampTZDescriptor;
-    case otIntervalYM:
-      return otIntervalYMDescriptor;
-    case otIntervalDS:
-      return otIntervalDSDescriptor;
-    default:
-      return otTimestampDescriptor;
-  }
+  const bool isLocal = FType == otDate || FType == otTimestampLTZ;
+  return isLocal ? uint16_t{otTimestampDescriptor} : FindValueType(FType)->Buffer;
 }
 
 void TTemporalText::Append(std::span<const uint8_t> value, String& into) const {

@@ -14,6 +14,7 @@
 #include "oranet/protocol_settings.h"
 #include "oranet/requests.h"
 #include "oranet/server_address.h"
+#include "oranet/value_types.h"
 #include "oratypes/zones.h"
 #include "runtime/hex.h"
 #include "runtime/scoped_value.h"
@@ -141,27 +142,9 @@ std::vector<TLogonPair> ProofPairs(const TLogonKeys& keys, const String& passwor
 bool WantsDefines(const std::vector<TColumn>& columns) {
   bool clobs = false;
   for (const TColumn& column : columns) {
-    switch (column.Type) {
-      case otClob:
-        clobs = true;
-        break;
-      case otVarchar:
-      case otChar:
-      case otNumber:
-      case otDate:
-      case otRaw:
-      case otBinaryFloat:
-      case otBinaryDouble:
-      case otTimestamp:
-      case otTimestampTZ:
-      case otTimestampLTZ:
-      case otIntervalYM:
-      case otIntervalDS:
-      case otBlob:
-        break;
-      default:  // how these are described is not known
-        return false;
-    }
+    const TValueType* const type = FindValueType(column.Type);
+    if (!type || !type->CanDefine) return false;
+    clobs |= column.Type == otClob;
   }
   return clobs;
 }
