@@ -65,6 +65,7 @@ T TOCICommand::GetAttr(uint32_t attribute) {
                            svcCtx.hOCIError());
   return static_cast<T>(value);
 }
+template int TOCICommand::GetAttr(uint32_t);  // used by command_fetch.cpp, too
 
 // --- Prepare and close
 
