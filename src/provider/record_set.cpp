@@ -340,10 +340,8 @@ void TCRRecordSet::GetPriorRecord(uint8_t* recBuf) {
 }
 
 void TCRRecordSet::DeleteRecord() {
-  if (!FUniDirectional || FCachedUpdates) {
-    TMemData::DeleteRecord();
-    return;
-  }
+  if (!FUniDirectional) return TMemData::DeleteRecord();
+  if (FCachedUpdates && !LocalUpdate) return CacheDelete();  // which keeps its block from now on
   Perform(OnPerformDelete);
   // Earlier blocks are gone: only the records behind this one can be numbered anew.
   --FRecordCount;

@@ -411,6 +411,13 @@ const std::vector<TItemHeader*>& TMemData::FillRecordNoCache() {
   return FRecordNoCache;
 }
 
+// Fetches it when it is not here yet, which may end the records that are.
+TItemHeader* TMemData::NextItem(TItemHeader* item) {
+  if (item->Next) return item->Next;
+  if (!Fetch(false)) return nullptr;
+  return FBlockManager.IsUsedItem(item) ? item->Next : FFirstItem;
+}
+
 void TMemData::SetRecordNo(int recNo) {
   if (recNo < 1 || !FFirstItem) return;
   if (static_cast<size_t>(recNo) <= FRecordNoCache.size()) {
@@ -430,10 +437,7 @@ void TMemData::SetRecordNo(int recNo) {
   if (std::abs(number(last) - recNo) < distance) from = last;
 
   const bool forward = from == FFirstItem || number(from) < recNo;
-  while (from && (OmitRecord(from) || number(from) != recNo)) {
-    if (forward && !from->Next && !Fetch(false)) return;
-    from = forward ? from->Next : from->Prev;
-  }
+  while (from && (OmitRecord(from) || number(from) != recNo)) from = forward ? NextItem(from) : from->Prev;
   if (from) FCurrentItem = from;
 }
 

@@ -174,6 +174,7 @@ class TMemData : public TData {
   int FCacheChanges = 0;  // entries taken out so far
 
  private:
+  TItemHeader* NextItem(TItemHeader* item);
   bool IsFilteredOut(TItemHeader* item);
   void PutChangedRecord(uint8_t* recBuf, bool wasHidden);
   void CountHidden(bool wasHidden);

@@ -101,6 +101,16 @@ TEST_F(RecordSetTest, OneWayCursorKeepsOneBlock) {
   FData->FilterUpdated();
   EXPECT_EQ(Read(12).back(), 16);
   EXPECT_EQ(FData->GetRecordNo(), 12);
+
+  FData->Close();
+  FData->SetFilterText({});
+  FData->SetCachedUpdates(true);
+  FData->Open();
+  FData->SetRecordNo(20);
+  EXPECT_EQ(FData->GetRecordNo(), 20);
+  FData->DeleteRecord();  // the last one of its block, which now has to stay
+  EXPECT_TRUE(FData->GetUpdatesPending());
+  EXPECT_EQ(Read(), Sequence(21, 35));
 }
 
 TEST_F(RecordSetTest, AFailedFetchKeepsWhatIsThere) {
