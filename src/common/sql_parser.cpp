@@ -89,6 +89,12 @@ TSQLParser::TSQLParser(TParserInput input, const TLexerRules& rules, std::span<c
 bool TSQLParser::IsFunctionOrConst(StringView upperName) const { return upperName == u"NULL"; }
 bool TSQLParser::IsQuasiColumn(StringView) const { return false; }
 
+bool TSQLParser::ToSelect() {
+  int code = ToLexem({lxWITH, lxSELECT});
+  if (code == lxWITH) code = ToLexem(lxSELECT, true);
+  return code == lxSELECT;
+}
+
 bool TSQLParser::IsClauseLexem(int code) const {
   return std::find(FClauses.begin(), FClauses.end(), code) != FClauses.end();
 }

@@ -82,6 +82,9 @@ class TSQLParser : public TParser {
   virtual bool IsFunctionOrConst(StringView upperName) const;  // names in a select list that are no column
   virtual bool IsQuasiColumn(StringView upperName) const;      // columns that belong to no table
 
+  // Reads on behind the first SELECT, or behind the one that follows a WITH clause; false when there is none.
+  bool ToSelect();
+
   bool IsClauseLexem(int code) const;
   // Where code1 stands in a SELECT compared with code2: -1 before, 1 behind, 0 the same clause; -2 when one
   // of them begins no clause.

@@ -14,12 +14,6 @@ int64_t BehindKeyword(const String& sql, int64_t position) {
   return index < sql.size() && IsBlank(sql[index]) ? position + 1 : position;
 }
 
-bool ToSelect(TSQLParser& parser) {
-  int code = parser.ToLexem({lxWITH, lxSELECT});
-  if (code == lxWITH) code = parser.ToLexem(lxSELECT, true);
-  return code == lxSELECT;
-}
-
 // Reads lexemes and knows for each whether it stands outside brackets, and whether it names a macro.
 struct TReader {
   TSQLParser& Parser;
@@ -52,7 +46,7 @@ bool FindWhere(const String& sql, TSQLParserClass parserClass, bool omitComment,
                TWhereClause& where) {
   const auto parser = parserClass.Make(sql);
   parser->OmitComment = omitComment;
-  if (!ToSelect(*parser)) return false;
+  if (!parser->ToSelect()) return false;
   bool fromSeen = false;
   TReader reader{*parser, macro, {}};
   while (reader.Next()) {
@@ -132,7 +126,7 @@ String GetClause(const String& sql, TSQLParserClass parserClass, bool omitCommen
                  StringView macro) {
   const auto parser = parserClass.Make(sql);
   parser->OmitComment = omitComment;
-  if (!ToSelect(*parser)) return {};
+  if (!parser->ToSelect()) return {};
   int64_t start = -1;
   bool fromSeen = false;  // before it a clause's word is a column, or belongs to WITHIN GROUP
   TReader reader{*parser, macro, {}};
@@ -151,7 +145,7 @@ String GetClause(const String& sql, TSQLParserClass parserClass, bool omitCommen
 String GetOrderBy(const String& sql, TSQLParserClass parserClass) {
   const auto parser = parserClass.Make(sql);
   parser->OmitComment = true;
-  if (!ToSelect(*parser) || parser->ToLexem(lxORDER, true) != lxORDER || parser->GetNextCode() != lxBY)
+  if (!parser->ToSelect() || parser->ToLexem(lxORDER, true) != lxORDER || parser->GetNextCode() != lxBY)
     return {};
   const int64_t start = parser->CurrPos();
   TReader reader{*parser, {}, {}};
@@ -191,7 +185,7 @@ String SetOrderBy(const String& sql, const String& fields, TSQLParserClass parse
   const bool remove = Trim(list).empty();
   const auto parser = parserClass.Make(sql);
   parser->OmitComment = true;
-  if (!ToSelect(*parser)) return sql;
+  if (!parser->ToSelect()) return sql;
 
   int64_t before = -1, start = -1;  // behind the lexeme before ORDER, and behind BY
   int cases = 0;

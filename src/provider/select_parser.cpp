@@ -12,13 +12,6 @@ namespace {
 
 bool IsWord(int code) { return code == lcIdent || code >= lxALL; }
 
-// The lexer reads on behind the first SELECT, or behind the one that follows a WITH clause.
-bool ToSelect(TSQLParser& parser) {
-  int code = parser.ToLexem({lxWITH, lxSELECT});
-  if (code == lxWITH) code = parser.ToLexem(lxSELECT, true);
-  return code == lxSELECT;
-}
-
 // From behind a "(" to behind the ")" that closes it.
 void SkipBrackets(TSQLParser& parser) {
   for (int depth = 1; depth > 0;) {
@@ -81,7 +74,7 @@ Own<TSQLParser> TSQLInfo::MakeParser(const String& sql) const {
 
 void TSQLInfo::ParseTablesInfo(const String& sql, TCRTablesInfo& tables) const {
   const Own<TSQLParser> parser = MakeParser(sql);
-  if (!ToSelect(*parser) || parser->ToLexem(lxFROM, true) != lxFROM) return;
+  if (!parser->ToSelect() || parser->ToLexem(lxFROM, true) != lxFROM) return;
   String text;
   int code = parser->GetNext(text);
   ParseTableList(*parser, code, text, false, tables);
@@ -142,7 +135,7 @@ void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool 
 
 void TSQLInfo::ParseColumnsInfo(const String& sql, TCRColumnsInfo& columns) const {
   const Own<TSQLParser> parser = MakeParser(sql);
-  if (!ToSelect(*parser)) return;
+  if (!parser->ToSelect()) return;
 
   std::vector<TLexeme> item;
   const auto addColumn = [&] {

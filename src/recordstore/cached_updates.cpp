@@ -77,12 +77,10 @@ void TMemData::CacheUpdate() {
     item->Status = usModified;
     if (!item->Rollback) item->Rollback = CopyItem(item);
     // A blob that was edited in place keeps its old value itself: that one goes to the copy.
-    for (const TFieldDesc* field : *FFields) {
-      if (!FHasBlobFields) break;
-      if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
+    ForBlobs([&](const TFieldDesc* field) {
       // Not by GetBlob: that would note in the copy, too, that the changed object is no null.
       TBlob* blob = FindBlob(field, item->Record());
-      if (!blob || blob != FindBlob(field, item->Rollback->Record()) || !blob->HasRollback()) continue;
+      if (!blob || blob != FindBlob(field, item->Rollback->Record()) || !blob->HasRollback()) return;
       {
         const RollbackUse before(*blob, true);
         Quietly(
@@ -93,7 +91,7 @@ void TMemData::CacheUpdate() {
       SetBlob(field, item->Rollback->Record(), std::move(old));
       blob->Commit();
       blob->Release();
-    }
+    });
   }
   item->UpdateResult = uaNotApplied;
 }
@@ -129,16 +127,14 @@ void TMemData::RestoreRollback(TItemHeader* item) {
   TItemHeader* const old = item->Rollback;
   if (!old) return;
   // The record keeps its blob objects and takes over the old values.
-  for (const TFieldDesc* field : *FFields) {
-    if (!FHasBlobFields) break;
-    if (!field->IsBlob() || field->HasParent() || field->FieldDescKind == fdkCalculated) continue;
+  ForBlobs([&](const TFieldDesc* field) {
     TBlob* blob = GetBlob(field, item->Record());
     TBlob* oldBlob = GetBlob(field, old->Record());
-    if (blob == oldBlob) continue;
+    if (blob == oldBlob) return;
     blob->SetData(oldBlob->Data());
     SetBlob(field, old->Record(), Ref<TBlob>(blob));
     oldBlob->Release();
-  }
+  });
   const int direction = HasSortColumns() ? CompareRecords(old->Record(), item->Record()) : 0;
   FreeComplexFields(item->Record(), true);
   FBlockManager.CopyRecord(old, item);

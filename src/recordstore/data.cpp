@@ -4,6 +4,7 @@
 
 #include "common/memory.h"
 #include "recordstore/condition.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -45,21 +46,15 @@ void TData::Open() {
 }
 
 void TData::Close() {
-  const auto finish = [&] {
+  const auto close = [&] {
+    if (FActive) InternalClose();
+  };
+  WithEnd(close, [&] {
     FActive = false;
     FreeData();
     if (AutoInitFields && !FPrepared) ClearFields();
     if (FFilter) FFilter->Clear();
-  };
-  if (FActive) {
-    try {
-      InternalClose();
-    } catch (...) {
-      finish();
-      throw;
-    }
-  }
-  finish();
+  });
 }
 
 void TData::Reopen() {
@@ -101,14 +96,10 @@ void TData::ClearFields() {
 
 void TData::InternalInitFields() {
   if (AutoInitFields) {
-    auto fieldsChanged = std::exchange(OnFieldsChanged, nullptr);
-    try {
+    {
+      const ScopedValue quiet(OnFieldsChanged, nullptr);  // InitFields tells of the new ones
       ClearFields();
-    } catch (...) {
-      OnFieldsChanged = std::move(fieldsChanged);
-      throw;
     }
-    OnFieldsChanged = std::move(fieldsChanged);
     CreateFieldDescs();
     if (OnFieldsDescribed) OnFieldsDescribed();
     MakeNamesUnique();
@@ -158,10 +149,16 @@ void TData::MakeNamesUnique() {
 
 String TData::GetArrayFieldName(TObjectType*, int index) { return u"[" + IntToStr(index) + u"]"; }
 
-void TData::AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent) {
+static bool IsArray(const TObjectType& type) { return type.DataType != dtObject && type.DataType != dtTable; }
+
+int TData::GetFieldElements(const TObjectType& type) const {
   constexpr int kMostElements = 100;
-  const bool isArray = type->DataType != dtObject && type->DataType != dtTable;
-  const int elements = isArray && !SparseArrays ? std::min(type->Size, kMostElements) : 1;
+  return IsArray(type) && !SparseArrays ? std::min(type.Size, kMostElements) : 1;
+}
+
+void TData::AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent) {
+  const bool isArray = IsArray(*type);
+  const int elements = GetFieldElements(*type);
   for (int a = 0; a < type->GetAttributeCount(); ++a) {
     TAttribute* attribute = type->GetAttribute(a);
     for (int i = 0; i < elements; ++i) {
@@ -248,9 +245,11 @@ void TData::InitRecord(uint8_t* recBuf) {
 namespace {
 
 template <class Each>
-void ForComplexFields(const TFieldDescs& fields, Each each) {
+void ForComplexFields(const TFieldDescs& fields, bool withBlobs, Each each) {
   for (const TFieldDesc* field : fields)
-    if (field->IsComplex() && !field->HasParent() && field->FieldDescKind != fdkCalculated) each(field);
+    if (field->IsComplex() && !field->HasParent() && field->FieldDescKind != fdkCalculated &&
+        (withBlobs || !field->IsBlob()))
+      each(field);
 }
 
 void PutObject(uint8_t* recBuf, const TFieldDesc* field, TSharedObject* object) {
@@ -261,23 +260,17 @@ void PutObject(uint8_t* recBuf, const TFieldDesc* field, TSharedObject* object) 
 
 void TData::CreateComplexFields(uint8_t* recBuf, bool withBlobs) {
   if (!FHasComplexFields) return;
-  ForComplexFields(*FFields, [&](const TFieldDesc* field) {
-    if (withBlobs || !field->IsBlob()) CreateComplexField(recBuf, field);
-  });
+  ForComplexFields(*FFields, withBlobs, [&](auto* field) { CreateComplexField(recBuf, field); });
 }
 
 void TData::FreeComplexFields(uint8_t* recBuf, bool withBlobs) {
   if (!FHasComplexFields) return;
-  ForComplexFields(*FFields, [&](const TFieldDesc* field) {
-    if (withBlobs || !field->IsBlob()) FreeComplexField(recBuf, field);
-  });
+  ForComplexFields(*FFields, withBlobs, [&](auto* field) { FreeComplexField(recBuf, field); });
 }
 
 void TData::CopyComplexFields(const uint8_t* source, uint8_t* dest, bool withBlobs) {
   if (!FHasComplexFields) return;
-  ForComplexFields(*FFields, [&](const TFieldDesc* field) {
-    if (withBlobs || !field->IsBlob()) CopyComplexField(source, dest, field);
-  });
+  ForComplexFields(*FFields, withBlobs, [&](auto* field) { CopyComplexField(source, dest, field); });
 }
 
 void TData::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field) {
@@ -346,7 +339,7 @@ void TData::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldD
 
 void TData::AddRefComplexFields(uint8_t* recBuf, bool createMissing) {
   if (!FHasComplexFields) return;
-  ForComplexFields(*FFields, [&](const TFieldDesc* field) {
+  ForComplexFields(*FFields, true, [&](const TFieldDesc* field) {
     if (IsHeapType(field->DataType())) {
       TStringHeap::AddRefStr(Marshal::ReadPtr<void>(recBuf, field->DataOffset));
     } else if (TSharedObject* object = GetFieldObject(field, recBuf)) {
@@ -366,22 +359,24 @@ void TData::EditRecord(uint8_t* recBuf) {
   PutRecord(copy);
 }
 
+void TData::CommitBlobs(const uint8_t* recBuf) {
+  ForBlobs([&](const TFieldDesc* field) {
+    if (TBlob* blob = FindBlob(field, recBuf)) blob->Commit();
+  });
+}
+
 void TData::PostRecord(uint8_t* recBuf) {
   const RecBufHolder old(*this);
   CopyCurrentRecord(old);
   UpdateRecord(recBuf);
-  if (FHasBlobFields)
-    for (const TFieldDesc* field : *FFields)
-      if (field->IsBlob() && !field->HasParent())
-        if (TBlob* blob = FindBlob(field, recBuf)) blob->Commit();
+  CommitBlobs(recBuf);
   FreeComplexFields(old, false);
 }
 
 void TData::CancelRecord(uint8_t* recBuf) {
-  if (FHasBlobFields)
-    for (const TFieldDesc* field : *FFields)
-      if (field->IsBlob() && !field->HasParent())
-        if (TBlob* blob = FindBlob(field, recBuf)) blob->Cancel();
+  ForBlobs([&](const TFieldDesc* field) {
+    if (TBlob* blob = FindBlob(field, recBuf)) blob->Cancel();
+  });
   FreeComplexFields(recBuf, false);
 }
 

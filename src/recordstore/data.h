@@ -82,7 +82,9 @@ class TData : public TObject {
   // Adds the attributes of an object type as fields below `parent`, and theirs.
   void AddObjectFieldDescs(TObjectType* type, TFieldDesc* parent);
   String GetArrayFieldName(TObjectType* type, int index);
-  virtual void InitFields();  // describes the fields and lays out the record
+  int GetFieldElements(
+      const TObjectType& type) const;  // that have fields of their own; 1 when it is no array
+  virtual void InitFields();           // describes the fields and lays out the record
   virtual void ClearFields();
   virtual bool FieldListDependsOnParams() { return false; }
   bool HasBlobFields() const { return FHasBlobFields; }
@@ -272,7 +274,15 @@ class TData : public TObject {
   TStringHeap StringHeap;
 
  protected:
+  // Calls each(field) for the blobs that lie in the record itself.
+  template <class Each>
+  void ForBlobs(Each each) const {
+    if (!FHasBlobFields) return;
+    for (const TFieldDesc* field : *FFields)
+      if (field->IsBlob() && !field->HasParent() && field->FieldDescKind != fdkCalculated) each(field);
+  }
   TBlob* FindBlob(const TFieldDesc* field, const uint8_t* recBuf) const;  // null when there is none
+  void CommitBlobs(const uint8_t* recBuf);
   TData();
   void BeforeDestruction() noexcept override;
 

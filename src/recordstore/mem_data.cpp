@@ -4,6 +4,7 @@
 
 #include "common/memory.h"
 #include "recordstore/condition.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -198,10 +199,7 @@ void TMemData::InsertRecord(uint8_t* recBuf) {
   TItemHeader* old = FCurrentItem;
   InsertItem();
   PutRecord(recBuf);
-  if (FHasBlobFields)
-    for (const TFieldDesc* field : *FFields)
-      if (field->IsBlob() && !field->HasParent())
-        if (auto* blob = static_cast<TBlob*>(GetFieldObject(field, recBuf))) blob->Commit();
+  CommitBlobs(recBuf);
   if (HasSortColumns())  // without a current record the new one stands at an end of the list
     MoveItem(old ? CompareRecords(recBuf, old->Record()) : FCurrentItem->Next ? 1 : -1);
   if (FCachedUpdates && !LocalUpdate) CacheInsert();
@@ -255,14 +253,10 @@ void TMemData::PostRecord(uint8_t* recBuf) {
   }
   if (FCurrentItem) OmitRecord(FCurrentItem);  // settles whether it was counted, while the filter is there
   const StillFilled filled(*this);
-  auto filter = std::exchange(OnFilterRecord, nullptr);
-  try {
+  {
+    const ScopedValue unfiltered(OnFilterRecord, nullptr);
     TData::PostRecord(recBuf);
-  } catch (...) {
-    if (!OnFilterRecord) OnFilterRecord = std::move(filter);
-    throw;
   }
-  OnFilterRecord = std::move(filter);
   filled.Check();
   const bool wasHidden = OmitRecord(FCurrentItem);
   FCurrentItem->FilterState = fsUnknown;

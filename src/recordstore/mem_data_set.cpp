@@ -17,7 +17,7 @@ void TMemDataSet::SetData(Own<TData> data) {
   if (!FData) return;
   FData->SetCachedUpdates(FCachedUpdates);
   FData->LocalUpdate = FLocalUpdate;
-  FData->SparseArrays = SparseArrays;
+  FData->SparseArrays = FSparseArrays;
   FData->SetFilterItemTypes(FUpdateRecordTypes);
   if (TMemData* mem = MemData()) mem->SetIndexFieldNames(FIndexFieldNames);
 
@@ -88,6 +88,14 @@ void TMemDataSet::UnPrepare() {
   Close();
   if (FData) FData->UnPrepare();
   if (!Destroying()) FieldDefs.Updated = false;
+}
+
+void TMemDataSet::SetSparseArrays(bool value) {
+  if (value == FSparseArrays) return;
+  CheckInactive();
+  UnPrepare();  // the fields are others
+  FSparseArrays = value;
+  if (FData) FData->SparseArrays = value;
 }
 
 void TMemDataSet::Assign(const TPersistent& source) {

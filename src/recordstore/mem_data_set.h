@@ -59,6 +59,8 @@ class TMemDataSet : public TDataSet {
   bool RequiredFields = true;    // fields are required when their columns are
   bool NumberRange = false;      // numeric fields check the range of their columns
   bool CacheCalcFields = false;  // calculated fields are kept with the records
+  bool SparseArrays() const { return FSparseArrays; }
+  void SetSparseArrays(bool value);  // one field for all elements of an array; only while closed
   const String& IndexFieldNames() const { return FIndexFieldNames; }  // "A DESC; B": the local order
   virtual void SetIndexFieldNames(const String& value);
 
@@ -241,6 +243,7 @@ class TMemDataSet : public TDataSet {
   void InitBufferLayout();
   void CompleteRecords();
   void PrepareConstraints();
+  std::vector<std::pair<TField*, TField*>> LinkedFields();
   void CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, int& fieldNo);
   void SetObjectFieldTypes(TFields& fields);
   void AddCalcFieldDescs();
@@ -277,7 +280,7 @@ class TMemDataSet : public TDataSet {
   Own<TCRTimer> FDetailTimer;
 
   int FUpdateRecordTypes = UpdateKinds(usUnmodified, usModified, usInserted);
-  bool FCachedUpdates = false, FLocalUpdate = false;
+  bool FCachedUpdates = false, FLocalUpdate = false, FSparseArrays = false;
   bool FInsertPending = false;                       // the active buffer holds the values of a new record
   bool FEditPending = false;                         // it holds those of its record, but for the blobs
   bool FLocating = false, FResyncRequested = false;  // see DeferredResync

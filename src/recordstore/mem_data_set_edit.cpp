@@ -74,13 +74,8 @@ void TMemDataSet::DoOnNewRecord() {
     Quietly([&] { InternalCancel(); });
     throw;
   }
-  if (!HasLocalMDFields() || !IsMasterActive()) return;
-  size_t m = 0, d = 0;
-  while (m < FMasterFields.size() && d < FDetailFields.size()) {
-    TField* master = MasterSource()->DataSet()->FindField(ExtractFieldName(FMasterFields, m));
-    TField* detail = FindField(ExtractFieldName(FDetailFields, d));
-    if (master && detail && !detail->ReadOnly) detail->Assign(*master);
-  }
+  for (const auto& [master, detail] : LinkedFields())
+    if (detail && !detail->ReadOnly) detail->Assign(*master);
 }
 
 void TMemDataSet::SetDefaultExpressionValues() {

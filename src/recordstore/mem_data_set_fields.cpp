@@ -106,7 +106,7 @@ String TMemDataSet::GetFieldDefFullName(const TFieldDef& parent, int index) {
 
 void TMemDataSet::CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, int& fieldNo) {
   const bool named = type.DataType == dtObject || type.DataType == dtTable;
-  const int elements = named || SparseArrays ? 1 : std::min(type.Size, 100);  // as the store makes them
+  const int elements = FData->GetFieldElements(type);
   for (int a = 0; a < type.GetAttributeCount(); ++a) {
     const TAttribute& attribute = *type.GetAttribute(a);
     for (int element = 0; element < elements; ++element, ++fieldNo) {

@@ -110,17 +110,26 @@ void TMemDataSet::SetLocalMDFilter() {
     FData->OnMasterDetailFilter = nullptr;
 }
 
+// The fields that MasterFields and DetailFields name, pair by pair; null for a detail field that is not there.
+// None without an open master.
+std::vector<std::pair<TField*, TField*>> TMemDataSet::LinkedFields() {
+  std::vector<std::pair<TField*, TField*>> pairs;
+  if (!HasLocalMDFields() || !IsMasterActive()) return pairs;
+  for (size_t m = 0, d = 0; m < FMasterFields.size() && d < FDetailFields.size();) {
+    TField* master = MasterSource()->DataSet()->FindField(ExtractFieldName(FMasterFields, m));
+    TField* detail = FindField(ExtractFieldName(FDetailFields, d));
+    if (master) pairs.emplace_back(master, detail);
+  }
+  return pairs;
+}
+
 bool TMemDataSet::SetLocalMDLinks(TField* changed) {
   std::vector<TLocalMDLink> old;
   old.swap(FLocalMDLinks);
   if (!HasLocalMDFields() || !IsMasterActive()) return false;
-  TDataSet& master = *MasterSource()->DataSet();
   bool differs = false;
-  size_t m = 0, d = 0;
-  while (m < FMasterFields.size() && d < FDetailFields.size()) {
-    TField* masterField = master.FindField(ExtractFieldName(FMasterFields, m));
-    const TField* detailField = FindField(ExtractFieldName(FDetailFields, d));
-    if (!masterField || !detailField) continue;
+  for (const auto& [masterField, detailField] : LinkedFields()) {
+    if (!detailField) continue;
     TLocalMDLink link;
     const TFieldDesc* desc = GetFieldDesc(*detailField);
     if (!desc) throw Exception(Format(u"Field %s not found", detailField->FieldName()));
@@ -209,12 +218,7 @@ void TMemDataSet::SetDetailDelay(int ms) {
 void TMemDataSet::GetDetailLinkFields(std::vector<TField*>& master, std::vector<TField*>& detail) {
   master.clear();
   detail.clear();
-  if (!HasLocalMDFields() || !IsMasterActive()) return;
-  size_t m = 0, d = 0;
-  while (m < FMasterFields.size() && d < FDetailFields.size()) {
-    TField* masterField = MasterSource()->DataSet()->FindField(ExtractFieldName(FMasterFields, m));
-    TField* detailField = FindField(ExtractFieldName(FDetailFields, d));
-    if (!masterField) continue;
+  for (const auto& [masterField, detailField] : LinkedFields()) {
     master.push_back(masterField);
     if (detailField) detail.push_back(detailField);
   }

@@ -142,7 +142,6 @@ class TDataSet : public TComponent {
   std::vector<TCheckConstraint> Constraints;
   bool ObjectView =
       false;  // object columns have fields with attributes, instead of a field for each attribute
-  bool SparseArrays = false;
 
   using TNotifyEvent = std::function<void(TDataSet&)>;
   using TErrorEvent = std::function<void(TDataSet&, const EDatabaseError&, TDataAction&)>;

@@ -25,10 +25,6 @@ const char16_t* const ConvertStatusMessages[18] = {
     u"%s is an invalid numeric value",
 };
 
-static bool Within(int value, int min, int max) {
-  return value == -1 || ((min == -1 || value >= min) && (max == -1 || value <= max));
-}
-
 [[noreturn]] static void RaiseDuplicate() { throw EDataTypeMappingError(u"List does not allow duplicates"); }
 
 static std::pair<TSizeConvertProc, TSizeConvertProc> SizeConvertersFor(TDataTypeCode source,

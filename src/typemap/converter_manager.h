@@ -11,6 +11,11 @@
 
 namespace tervak {
 
+// Of the length or scale of a column: -1 is an unknown one, and an open bound.
+inline bool Within(int value, int min, int max) {
+  return value == -1 || ((min == -1 || value >= min) && (max == -1 || value <= max));
+}
+
 // A column of database type DBType within the bounds (-1 = open), wanted as FieldType, is fetched as
 // FetchType.
 struct TFetchConverter {

@@ -67,10 +67,6 @@ TCRMapRule* TCRMapRules::AddRule(const String& fieldName, uint16_t dbType, int d
   return rule;
 }
 
-static bool Within(int value, int min, int max) {
-  return value == -1 || ((min == -1 || value >= min) && (max == -1 || value <= max));
-}
-
 static bool RuleMatches(const TCRMapRule& rule, uint16_t dbType, int dbLength, int dbScale) {
   return rule.DBType == dbType && Within(dbLength, rule.DBLengthMin, rule.DBLengthMax) &&
          Within(dbScale, rule.DBScaleMin, rule.DBScaleMax);

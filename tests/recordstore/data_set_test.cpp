@@ -653,7 +653,7 @@ TEST(DataSet, UsersFieldsMayDifferInWidthFromTheirColumns) {
   }
 }
 
-// PERSON (NAME, HOME (CITY, ZIP), TAGS[2]), AGE
+// PERSON (NAME, TAGS[2], HOME (CITY, ZIP)), AGE
 class TObjectStore : public TTestStore {
  public:
   using TTestStore::TTestStore;
@@ -677,7 +677,7 @@ class TObjectStore : public TTestStore {
   void CreateFieldDescs() override {
     const auto home = MakeType(dtObject, 0, {{u"CITY", {}}, {u"ZIP", {}}});
     const auto tags = MakeType(dtArray, 2, {{u"ELEMENT", {}}});
-    const auto person = MakeType(dtObject, 0, {{u"NAME", {}}, {u"HOME", home}, {u"TAGS", tags}});
+    const auto person = MakeType(dtObject, 0, {{u"NAME", {}}, {u"TAGS", tags}, {u"HOME", home}});
     TFieldDesc* column = AddField({u"PERSON", dtObject});
     column->SetObjectType(person.Get());
     AddObjectFieldDescs(person.Get(), column);
@@ -698,6 +698,11 @@ TEST(DataSet, AttributesOfObjectsAreFields) {
       EXPECT_EQ(ToUtf8(data.GetFieldDesc(field)->ActualName()), ToUtf8(name));
       EXPECT_TRUE(field.IsNull());
     }
+    data.Close();
+    data.SetSparseArrays(true);
+    data.Open();
+    EXPECT_EQ(data.Fields().FindField(u"PERSON.TAGS[1]"), nullptr);
+    EXPECT_EQ(data.GetFieldDesc(data.FieldByName(u"PERSON.HOME.CITY"))->ActualName(), u"PERSON.HOME.CITY");
   }
 }
 
