@@ -61,58 +61,7 @@ void TCRConnection::ForgetOwner() {
 
 namespace {
 
-struct TOptionSets {
-  THttpOptions& Http;
-  TProxyOptions& Proxy;
-  TSSLOptions& SSL;
-};
-using TOption = std::variant<std::monostate, String*, bool*, int*, TCRSocksVersion*>;
-
-TOption FindOption(int propId, TOptionSets o) {
-  switch (propId) {
-    case prUseHttp:
-      return &o.Http.Enabled;
-    case prHttpUrl:
-      return &o.Http.Url;
-    case prHttpUsername:
-      return &o.Http.Username;
-    case prHttpPassword:
-      return &o.Http.Password;
-    case prHttpTrustServerCertificate:
-      return &o.Http.TrustServerCertificate;
-    case prProxyHostname:
-      return &o.Proxy.Hostname;
-    case prProxyPort:
-      return &o.Proxy.Port;
-    case prProxyUsername:
-      return &o.Proxy.Username;
-    case prProxyPassword:
-      return &o.Proxy.Password;
-    case prProxySocksVersion:
-      return &o.Proxy.SocksVersion;
-    case prProxyResolveDNS:
-      return &o.Proxy.ResolveDNS;
-    case prUseSSL:
-      return &o.SSL.Enabled;
-    case prSSLCA:
-      return &o.SSL.CA;
-    case prSSLCert:
-      return &o.SSL.Cert;
-    case prSSLKey:
-      return &o.SSL.Key;
-    case prSSLCipher:
-      return &o.SSL.Cipher;
-    case prSSLIgnoreServerCertificateValidity:
-      return &o.SSL.IgnoreServerCertificateValidity;
-    case prSSLIgnoreServerCertificateConstraints:
-      return &o.SSL.IgnoreServerCertificateConstraints;
-    case prSSLTrustServerCertificate:
-      return &o.SSL.TrustServerCertificate;
-    case prSSLIgnoreServerCertificateInsecurity:
-      return &o.SSL.IgnoreServerCertificateInsecurity;
-  }
-  return {};
-}
+using TOption = std::variant<String*, bool*, int*, TCRSocksVersion*>;
 
 void Store(const Variant& value, String& into) { into = value.ToString(); }
 void Store(const Variant& value, bool& into) { into = value.ToBoolean(); }
@@ -127,6 +76,67 @@ void Load(const T& from, Variant& value) {
 }
 
 }  // namespace
+
+// The options that are kept as they are set.
+struct TCRConnection::TOptions {
+  static TOption Find(int propId, TCRConnection& c) {
+    switch (propId) {
+      case prAutoCommit:
+        return &c.FAutoCommit;
+      case prConvertEOL:
+        return &c.FConvertEOL;
+      case prDisconnectedMode:
+        return &c.FDisconnectedMode;
+      case prEnableBCD:
+        return &c.FEnableBCD;
+      case prEnableFMTBCD:
+        return &c.FEnableFMTBCD;
+      case prExtraOptionFlag:
+        return &c.FExtraOptionFlag;
+      case prUseHttp:
+        return &c.FHttpOptions.Enabled;
+      case prHttpUrl:
+        return &c.FHttpOptions.Url;
+      case prHttpUsername:
+        return &c.FHttpOptions.Username;
+      case prHttpPassword:
+        return &c.FHttpOptions.Password;
+      case prHttpTrustServerCertificate:
+        return &c.FHttpOptions.TrustServerCertificate;
+      case prProxyHostname:
+        return &c.FProxyOptions.Hostname;
+      case prProxyPort:
+        return &c.FProxyOptions.Port;
+      case prProxyUsername:
+        return &c.FProxyOptions.Username;
+      case prProxyPassword:
+        return &c.FProxyOptions.Password;
+      case prProxySocksVersion:
+        return &c.FProxyOptions.SocksVersion;
+      case prProxyResolveDNS:
+        return &c.FProxyOptions.ResolveDNS;
+      case prUseSSL:
+        return &c.FSSLOptions.Enabled;
+      case prSSLCA:
+        return &c.FSSLOptions.CA;
+      case prSSLCert:
+        return &c.FSSLOptions.Cert;
+      case prSSLKey:
+        return &c.FSSLOptions.Key;
+      case prSSLCipher:
+        return &c.FSSLOptions.Cipher;
+      case prSSLIgnoreServerCertificateValidity:
+        return &c.FSSLOptions.IgnoreServerCertificateValidity;
+      case prSSLIgnoreServerCertificateConstraints:
+        return &c.FSSLOptions.IgnoreServerCertificateConstraints;
+      case prSSLTrustServerCertificate:
+        return &c.FSSLOptions.TrustServerCertificate;
+      case prSSLIgnoreServerCertificateInsecurity:
+        return &c.FSSLOptions.IgnoreServerCertificateInsecurity;
+    }
+    UnknownProperty(propId);
+  }
+};
 
 bool TCRConnection::SetProp(int propId, const Variant& value) {
   switch (propId) {
@@ -143,40 +153,15 @@ bool TCRConnection::SetProp(int propId, const Variant& value) {
     case prDatabase:
     case prPort:
       return true;
-    case prAutoCommit:
-      FAutoCommit = value.ToBoolean();
-      return true;
-    case prConvertEOL:
-      FConvertEOL = value.ToBoolean();
-      return true;
-    case prDisconnectedMode:
-      FDisconnectedMode = value.ToBoolean();
-      return true;
     case prIsolationLevel:
       SetIsolationLevel(static_cast<TCRIsolationLevel>(value.ToInt32()));
-      return true;
-    case prEnableBCD:
-      FEnableBCD = value.ToBoolean();
-      return true;
-    case prEnableFMTBCD:
-      FEnableFMTBCD = value.ToBoolean();
       return true;
     case prDefaultSortType:
       FDefaultSortType = static_cast<uint8_t>(value.ToInt32());
       return true;
-    case prExtraOptionFlag:
-      FExtraOptionFlag = value.ToBoolean();
-      return true;
   }
-  return std::visit(
-      [&](auto option) {
-        if constexpr (std::is_same_v<decltype(option), std::monostate>)
-          UnknownProperty(propId);
-        else
-          Store(value, *option);
-        return true;
-      },
-      FindOption(propId, {FHttpOptions, FProxyOptions, FSSLOptions}));
+  std::visit([&](auto* option) { Store(value, *option); }, TOptions::Find(propId, *this));
+  return true;
 }
 
 bool TCRConnection::GetProp(int propId, Variant& value) {
@@ -191,29 +176,16 @@ bool TCRConnection::GetProp(int propId, Variant& value) {
     case prServer:
       value = FServer;
       return true;
-    case prAutoCommit:
-      value = FAutoCommit;
-      return true;
     case prIsolationLevel:
       value = int{FIsolationLevel};
-      return true;
-    case prExtraOptionFlag:
-      value = FExtraOptionFlag;
       return true;
     case prConnectionTimeout:
     case prMaxStringSize:
       value = 0;
       return true;
   }
-  return std::visit(
-      [&](auto option) {
-        if constexpr (std::is_same_v<decltype(option), std::monostate>)
-          UnknownProperty(propId);
-        else
-          Load(*option, value);
-        return true;
-      },
-      FindOption(propId, {FHttpOptions, FProxyOptions, FSSLOptions}));
+  std::visit([&](const auto* option) { Load(*option, value); }, TOptions::Find(propId, *this));
+  return true;
 }
 
 // --- SQL rules and internal commands

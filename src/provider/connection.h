@@ -128,6 +128,7 @@ class TCRConnection : public TObject {
   TSSLOptions FSSLOptions;
 
  private:
+  struct TOptions;
   Own<TCRTransaction> FInternalTransaction;
   Own<TCRMapRules> FMapRules;
   Own<TSQLInfo> FSQLInfo;

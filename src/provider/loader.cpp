@@ -5,34 +5,26 @@
 
 namespace tervak {
 
-bool TCRLoader::SetProp(int propId, const Variant& value) {
+bool& TCRLoader::FindOption(int propId) {
   switch (propId) {
     case prAutoCommit:
-      FAutoCommit = value.ToBoolean();
-      return true;
+      return FAutoCommit;
     case prQuoteNames:
-      FQuoteNames = value.ToBoolean();
-      return true;
+      return FQuoteNames;
     case prResetValues:
-      FResetValues = value.ToBoolean();
-      return true;
+      return FResetValues;
   }
   UnknownProperty(propId);
 }
 
+bool TCRLoader::SetProp(int propId, const Variant& value) {
+  FindOption(propId) = value.ToBoolean();
+  return true;
+}
+
 bool TCRLoader::GetProp(int propId, Variant& value) {
-  switch (propId) {
-    case prAutoCommit:
-      value = FAutoCommit;
-      return true;
-    case prQuoteNames:
-      value = FQuoteNames;
-      return true;
-    case prResetValues:
-      value = FResetValues;
-      return true;
-  }
-  UnknownProperty(propId);
+  value = FindOption(propId);
+  return true;
 }
 
 // --- Columns

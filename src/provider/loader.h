@@ -62,6 +62,7 @@ class TCRLoader : public TObject {
 
  private:
   static TCRLoaderColumn ColumnOf(const TCRFieldDesc& field);
+  bool& FindOption(int propId);
   void CheckTableName();
   bool FPrepared = false;
 };

@@ -24,6 +24,28 @@ void TCRRecordSet::BeforeDestruction() noexcept {
 
 // --- Properties
 
+bool* TCRRecordSet::FindOption(int propId) {
+  switch (propId) {
+    case prLongStrings:
+      return &FLongStrings;
+    case prFlatBuffers:
+      return &FFlatBuffers;
+    case prReadOnly:
+      return &FReadOnly;
+    case prExtendedFieldsInfo:
+      return &FExtendedFieldsInfo;
+    case prDefaultValues:
+      return &FDefaultValues;
+    case prFullRefresh:
+      return &FFullRefresh;
+    case prSetFieldsReadOnly:
+      return &FSetFieldsReadOnly;
+    case prInsertAllSetFields:
+      return &FInsertAllSetFields;
+  }
+  return nullptr;
+}
+
 bool TCRRecordSet::SetProp(int propId, const Variant& value) {
   switch (propId) {
     case prUniDirectional:
@@ -39,37 +61,13 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
     case prFetchAll:
       FFetchAll = value.ToBoolean() && !FUniDirectional;
       return true;
-    case prLongStrings:
-      FLongStrings = value.ToBoolean();
-      return true;
-    case prFlatBuffers:
-      FFlatBuffers = value.ToBoolean();
-      return true;
     case prIndexFieldNames:
       SetIndexFieldNames(value.ToString());
       return true;
     case prCompressBlobMode:
       return FCommand->SetProp(propId, value);
-    case prReadOnly:
-      FReadOnly = value.ToBoolean();
-      return true;
-    case prExtendedFieldsInfo:
-      FExtendedFieldsInfo = value.ToBoolean();
-      return true;
-    case prDefaultValues:
-      FDefaultValues = value.ToBoolean();
-      return true;
     case prFieldOrigins:
       FFieldOrigins = static_cast<TFieldOrigins>(value.ToInt32());
-      return true;
-    case prFullRefresh:
-      FFullRefresh = value.ToBoolean();
-      return true;
-    case prSetFieldsReadOnly:
-      FSetFieldsReadOnly = value.ToBoolean();
-      return true;
-    case prInsertAllSetFields:
-      FInsertAllSetFields = value.ToBoolean();
       return true;
     case prKeyFields:
       FKeyFields = value.ToString();
@@ -89,6 +87,10 @@ bool TCRRecordSet::SetProp(int propId, const Variant& value) {
       FCommand->GetSQLInfo().NamesToList(FEncryptedFieldNames, FEncryptedFieldList, true);
       return true;
   }
+  if (bool* const option = FindOption(propId)) {
+    *option = value.ToBoolean();
+    return true;
+  }
   UnknownProperty(propId);
 }
 
@@ -97,30 +99,16 @@ bool TCRRecordSet::GetProp(int propId, Variant& value) {
     case prFetchAll:
       value = FFetchAll;
       return true;
-    case prReadOnly:
-      value = FReadOnly;
-      return true;
-    case prExtendedFieldsInfo:
-      value = FExtendedFieldsInfo;
-      return true;
-    case prDefaultValues:
-      value = FDefaultValues;
-      return true;
     case prFieldOrigins:
       value = int{FFieldOrigins};
-      return true;
-    case prFullRefresh:
-      value = FFullRefresh;
-      return true;
-    case prSetFieldsReadOnly:
-      value = FSetFieldsReadOnly;
       return true;
     case prKeyFields:
       value = FKeyFields;
       return true;
-    case prInsertAllSetFields:
-      value = FInsertAllSetFields;
-      return true;
+  }
+  if (const bool* const option = FindOption(propId)) {
+    value = *option;
+    return true;
   }
   UnknownProperty(propId);
 }

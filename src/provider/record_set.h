@@ -282,6 +282,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   TFieldDesc* FFirstKeyField = nullptr;
 
  private:
+  bool* FindOption(int propId);  // null: none that is only on or off
   void FindUpdatingTable();
 #pragma pack(push, 1)
   struct TPart {  // at the end of every record
