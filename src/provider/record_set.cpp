@@ -329,6 +329,7 @@ void TCRRecordSet::GetPriorRecord(uint8_t* recBuf) {
 
 void TCRRecordSet::DeleteRecord() {
   if (!FUniDirectional) return TMemData::DeleteRecord();
+  Assert(FCurrentItem != nullptr, "There is no current record");
   if (FCachedUpdates && !LocalUpdate) return CacheDelete();  // which keeps its block from now on
   Perform(OnPerformDelete);
   // Earlier blocks are gone: only the records behind this one can be numbered anew.

@@ -1,4 +1,6 @@
 // TMemDataSet: edits, and cached updates on their way to the updater.
+#include <algorithm>
+
 #include "recordstore/mem_data_set.h"
 #include "runtime/scoped_value.h"
 
@@ -11,8 +13,10 @@ void TMemDataSet::InternalInsert() { FInsertPending = true; }
 void TMemDataSet::InternalEdit() {
   uint8_t* const buffer = ActiveBuffer();
   if (InfoOf(buffer).HoldsReferences) {  // to values that its record may have dropped
+    const RecBufHolder record(*FData);
+    FData->CopyCurrentRecord(record);  // raises behind the last one of a one-way query
     ReleaseRecBuf(buffer, true);
-    FData->CopyCurrentRecord(buffer);
+    std::copy_n(static_cast<uint8_t*>(record), FData->DataSize(), buffer);
     GetCalcFields(buffer);
   }
   FEditPending = true;  // from here on: what is dropped to complete the record is none of the buffer's
@@ -26,7 +30,6 @@ void TMemDataSet::InternalEdit() {
 
 void TMemDataSet::InternalDelete() {
   if (!CanModify()) DatabaseError(u"Cannot modify a read-only dataset", this);
-  ReleaseRecBuf(ActiveBuffer(), true);
   FData->DeleteRecord();
   EndEdit();
 }

@@ -204,6 +204,7 @@ int TRecordSet::FetchBlock(TBlockHeader* block, bool /*fetchBack*/) {
     CreateComplexFields(record, true);
     for (size_t i = 0; i < row.size(); ++i)
       if (!row[i].IsClear()) PutFieldAsVariant((*FFields)[static_cast<int>(i)], record, row[i], true);
+    CommitBlobs(record);  // what is fetched is no change
   }
   if (count < block->ItemCount) command.SetCursorState(csFetched);
   return count;

@@ -97,6 +97,14 @@ TEST_F(TUpdateTest, DeletesWhileItReadsOneWay) {
   };
   // Behind the last record there is none to go to.
   EXPECT_EQ(read({1, 3, 5, 8}), u"1:1 1:2 2:3 2:4 3:5 3:6 4:7 5:8 4:7 ");
+  Query.SetFetchRows(2);
+  for (Query.Open(); !Query.Eof();) Query.Next();  // the last block is gone, too
+  Server->TakeStatements();
+  EXPECT_EQ(MessageOf([&] { Query.Edit(); }), u"There is no current record");
+  EXPECT_EQ(MessageOf([&] { Query.Delete(); }), u"There is no current record");
+  EXPECT_EQ(Sent("DELETE"), std::vector<std::string>());
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 7);
+  Query.Close();
   EXPECT_EQ(read({2, 4, 6, 7}), u"1:2 1:4 1:6 1:7 ");
   EXPECT_EQ(Stored(), u"");
 }
