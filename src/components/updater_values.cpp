@@ -127,6 +127,13 @@ void TDADataSetUpdater::AssignValue(TDAParam& param, TFieldDesc& field, uint8_t*
   }
   TSharedObject* object = data.GetFieldObject(&field, record);
   auto* const blob = dynamic_cast<TBlob*>(object);
+  if (returns && !blob) {  // an object of its own: the record's is on its way to the server
+    const RecBufHolder fresh(data);
+    data.InitRecord(fresh);
+    data.CreateComplexField(fresh, &field);
+    param.SetParamObject(data.GetFieldObject(&field, fresh));
+    return data.FreeComplexField(fresh, &field);
+  }
   Ref<TBlob> old;
   if (oldValue && blob && blob->HasRollback()) {
     old = blob->Clone(true);

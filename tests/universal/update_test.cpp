@@ -497,6 +497,13 @@ TEST_F(TUpdateTest, ObjectsAreWrittenWhole) {
   Set(u"PLACE.CODE", u"B2");
   Query.Post();
   EXPECT_EQ(Stored(), u"2,,B2,;3,Oak Street,A1,<b>€</b>");
+  Query.DMLRefresh = true;
+  Query.Append();
+  Set(u"ID", 4);
+  Set(u"PLACE.CODE", u"C3");
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"PLACE.CODE").AsString(), u"C3");
+  EXPECT_EQ(Stored(), u"2,,B2,;3,Oak Street,A1,<b>€</b>;4,,C3,");
   Query.Close();
   Server->Execute("drop table t");
   Server->Execute("drop type place_t");
