@@ -170,8 +170,8 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
     if (found == items.end()) continue;
     TItemHeader* const whole = std::exchange(*found, nullptr);
     data.SetWhole(*whole);
-    for (TFieldDesc* field : data.Fields())
-      if (isColumn(field))
+    for (TFieldDesc* field : data.Fields())  // what came with the keys may be what the records are sorted by
+      if (isColumn(field) && !static_cast<TCRFieldDesc*>(field)->InFirstPart)
         data.TakeField(field, whole->Record(), source, source.Fields()[field->FieldNo - 1], row);
     data.RecalcItems(whole, whole);
     FWhole.push_back(whole);

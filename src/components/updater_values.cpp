@@ -213,6 +213,7 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
   TCRRecordSet& data = RecordSet();
   TCRRecordSet& rows = *request.Rows->RecordSet();
   uint8_t* const row = request.Rows->GetActiveRecBuf();
+  const bool isPartial = data.IsPartial(record);
   // What the user has changed in a record that is being posted is newer than what a lock has read.
   uint8_t* const edited = request.Types.Has(T::stRefresh) ? nullptr : ChangedRecord();
   uint8_t* const old = edited ? FDADataSet.GetOldRecBuf() : nullptr;
@@ -221,6 +222,7 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
     const bool isColumn = !column->Hidden && !column->HasParent();
     TFieldDesc* const field = isColumn ? Generator().FieldOfColumn(column->Name()) : nullptr;
     if (!field || field->FieldDescKind != fdkData || field->HasParent()) continue;
+    if (isPartial && !static_cast<TCRFieldDesc*>(field)->InFirstPart) continue;  // the rest is still to come
     if (edited && Generator().IsFieldModified(*field, old, edited)) continue;
     if (field->IsBlob() && column->IsBlob()) {
       PutObject(*field, record, rows.GetFieldObject(column, row), rows.GetNull(column, row));
@@ -271,7 +273,6 @@ void TDADataSetUpdater::TakeResult(const TRequest& request) {
   FDADataSet.UpdateCursorPos();
   TItemHeader* const item = data.CurrentItem();
   if (!item) return;
-  data.EnsureRecordFetched(item->Record());
   const RecBufHolder record(data);
   std::memcpy(record, item->Record(), static_cast<size_t>(data.DataSize()));
   data.AddRefComplexFields(record);

@@ -272,6 +272,8 @@ void TOCIRecordSet::CreateComplexField(uint8_t* recBuf, const TFieldDesc* field)
   if (field->IsBlob()) {
     auto& lob = static_cast<TOraLob&>(*object);
     lob.SetCached(Command().Options().CacheLobs);
+    const uint8_t mode = Command().GetCompressBlobMode();
+    lob.MayBeCompressed = field->DataType() == dtOraBlob && (mode == cbServer || mode == cbClientServer);
     lob.EnableRollback();
   }
   Marshal::WritePtr(recBuf, field->DataOffset, object.Detach());

@@ -190,7 +190,8 @@ void TOraLob::CheckValue() {
 
 // Text in a code page of several bytes a character has no byte positions on the server.
 bool TOraLob::ReadsAtPlace() const {
-  return FNeedRead && !FCached && (!IsText() || FIsUnicode || Encoding::Default().IsSingleByte());
+  return FNeedRead && !FCached && !MayBeCompressed &&
+         (!IsText() || FIsUnicode || Encoding::Default().IsSingleByte());
 }
 
 uint32_t TOraLob::ReadAtPlace(uint32_t position, uint32_t count, void* dest) {
@@ -216,7 +217,7 @@ uint32_t TOraLob::Read(uint32_t position, uint32_t count, void* dest) {
 }
 
 uint32_t TOraLob::GetSize() {
-  if (FNeedRead && !IsRollbackUsed()) {
+  if (FNeedRead && !IsRollbackUsed() && !MayBeCompressed) {
     if (!IsText()) return LengthLob();
     if (FIsUnicode) return 2 * LengthLob();
     if (Encoding::Default().IsSingleByte()) return LengthLob();
@@ -351,6 +352,7 @@ void TOraLob::Disconnect() {
 Ref<TBlob> TOraLob::CreateClone() {
   auto clone = NewShared<TOraLob>(FSvcCtx, FLobType, FIsUnicode);
   clone->FCached = FCached;
+  clone->MayBeCompressed = MayBeCompressed;
   return clone;
 }
 

@@ -41,6 +41,8 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   // The text in pieces that end between characters. What is still to be read is not kept.
   void ReadPieces(const std::function<void(StringView)>& take);
 
+  bool MayBeCompressed = false;  // on the server: then it is read as a whole, also for its size
+
   bool Cached() const { return FCached; }
   void SetCached(bool value);  // False forgets what was read
   void ForgetValue();          // it is read again when it is needed

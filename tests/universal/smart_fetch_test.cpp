@@ -109,6 +109,18 @@ TEST_F(TSmartFetchTest, RecordsAreEditedFilteredAndRefreshed) {
   EXPECT_EQ(Text(), u"text 30");
 }
 
+TEST_F(TSmartFetchTest, ARefreshedRecordGoesToItsPlace) {
+  Query.SmartFetch.SetLiveBlock(false);
+  Query.SmartFetch.SetPrefetchedFields(u"NAME");
+  Query.SetIndexFieldNames(u"NAME");
+  Query.Open();
+  Server->Execute("update t set name = 'z' where id = 1");
+  Query.Locate(u"ID", 1);
+  Query.RefreshRecord();
+  Query.Last();
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 1);
+}
+
 TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   EXPECT_EQ(MessageOf([&] { Query.Prepare(); }), u"Prepare can't be called in the SmartFetch mode");
   EXPECT_EQ(MessageOf([&] { Query.SetIndexFieldNames(u"N"); }),

@@ -235,6 +235,15 @@ TEST_F(TUpdateTest, LargeValuesComeBackAfterACancelAndARefresh) {
   Query.Post();
   Query.RevertRecord();
   EXPECT_EQ(Query.FieldByName(u"B").AsString(), u"a");
+  Query.Close();
+  Query.SetCachedUpdates(false);
+  Query.Options.SetCompressBlobMode(cbServer);
+  Query.Open();
+  Query.Edit();
+  Set(u"B", String(300, u'b'));
+  Query.Post();
+  Query.Refresh();
+  EXPECT_EQ(Query.FieldByName(u"B").AsString(), String(300, u'b'));
 }
 
 TEST_F(TUpdateTest, ALostConnectionLosesNoCachedUpdate) {
