@@ -31,18 +31,18 @@ class StandInServer {
     int level = 24;
     int packetVersion = 0;        // highest packet version accepted; from 315 on packet lengths take 4 bytes
     bool shortPieces = false;     // one-byte piece lengths, as old servers have them
-    std::string version;          // as "12.1.0.2.0"
+    std::string version = {};     // as "12.1.0.2.0"
     bool localZones = false;      // values WITH TIME ZONE are sent with local date and time in place of UTC
     bool columnsAsLater = false;  // level 7 describes columns as level 8 does; which is right, nobody knows
     // AUTH_VFR_DATA, AUTH_PBKDF2_CSK_SALT and AUTH_SESSKEY in place of random ones, so that a recorded logon can be
     // played.
     struct Keys {
       std::string salt, mixingSalt, sessionKey;
-    } keys;
+    } keys = {};
     // The database's character set has single bytes, so that text of CLOBs comes in the client's own; its
     // national one is the old UTF8.
     bool singleByte = false;
-    std::map<std::string, std::string> files;  // what BFILEs read: contents by "DIRECTORY/name"
+    std::map<std::string, std::string> files = {};  // what BFILEs read: contents by "DIRECTORY/name"
     int64_t manyRows = 0;  // when set, SCOTT.MANY_ROWS has so many generated rows of eight columns
   };
 
