@@ -65,6 +65,14 @@ TEST_F(ProcDescription, MakesACall) {
   command->Params.ParamByName(u"N").SetValue(u"6172839450617283945061728394506172839");
   command->Execute();
   EXPECT_EQ(command->Params[0].GetValue().ToString(), u"12345678901234567890123456789012345683");
+
+  Run(u"create or replace function pair_up (a char, b nchar) return nvarchar2 is begin return a || b; end;");
+  command->CreateProcCall(u"pair_up", true, false);
+  command->Params[0].SetSize(10);
+  command->Params[1].SetValue(u"ab");
+  command->Params[2].SetValue(u"Ωж");
+  command->Execute();
+  EXPECT_EQ(command->Params[0].GetValue().ToString(), u"abΩж");
 }
 
 TEST_F(ProcDescription, ArgumentsOfObjectTypesAndNationalOnes) {

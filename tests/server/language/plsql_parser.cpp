@@ -51,6 +51,7 @@ std::vector<Variable> Parser::ParseParameters() {
     if (Accept("OUT")) v.mode = in ? 2 : 1;
     Accept("NOCOPY");
     ParseTypeOf(v);
+    v.type.chars = 0;  // they take texts of any length, a CHAR too
     if (Accept("DEFAULT") || Accept(":=")) v.initial = ParseExpr();
     list.push_back(v);
   } while (Accept(","));
