@@ -47,7 +47,7 @@ void TOraParamDesc::AllocBuffer() {
 
 void TOraParamDesc::FreeBuffer() {
   BindHandle = nullptr;
-  FIsLocalTime = false;
+  FTimeType = dtUnknown;
   FData = {};
   FLengths.clear();
   FObjects.clear();
@@ -71,7 +71,7 @@ bool TOraParamDesc::IsBoundAsNumber() const {
 
 uint16_t TOraParamDesc::GetBoundType() const {
   if (IsBoundAsNumber()) return otVarNum;
-  return FIsLocalTime ? uint16_t{otTimestampDescriptor} : TOCICommand::GetOraType(FDataType, FSubDataType);
+  return TOCICommand::GetOraType(FTimeType ? FTimeType : FDataType, FSubDataType);
 }
 
 // Makes room in every item for so many units, each of `unit` bytes.
@@ -155,7 +155,11 @@ void TOraParamDesc::SetParamType(TParamDirection value) {
     for (int i = 0; i < Command->Params.Count(); ++i)
       if (auto& other = static_cast<TOraParamDesc&>(Command->Params[i]); other.FParamType == pdResult)
         other.FParamType = pdOutput;
+  const Variant time = FTimeType && value >= pdOutput ? GetItemValue(0) : Variant();
   FParamType = value;
+  if (time.IsEmpty()) return;
+  FreeBuffer();  // what comes back is of the parameter's type
+  SetItemValue(0, time);
 }
 
 bool TOraParamDesc::IsObjectValue() const {

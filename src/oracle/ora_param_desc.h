@@ -108,12 +108,12 @@ class TOraParamDesc : public TParamDesc {
   Variant GetItemText(int index) const;
   TSharedObject* ItemObject(int index);  // made when there is none
   Ref<TSharedObject> MakeObject() const;
-  void ChooseTimeObject(const Variant& value);
+  void PutTime(const Variant& value);
   Ref<TOCISvcCtx> SvcCtx() const;
 
   Bytes FData;
   size_t FItemSize = 0;
-  bool FIsLocalTime = false;  // a time for a type with a zone has none
+  TDataTypeCode FTimeType = dtUnknown;  // of a single time that goes to the server
   std::vector<uint16_t> FLengths;
   std::vector<int16_t> FIndicators;  // empty: the storage is not made yet
   std::vector<Ref<TSharedObject>> FObjects;

@@ -6,7 +6,6 @@
 #include "oracle/ora_object.h"
 #include "oracle/ora_param_desc.h"
 #include "oracle/ora_time.h"
-#include "oranet/value_buffer.h"
 #include "recordstore/line_breaks.h"
 #include "runtime/timestamp_offset.h"
 
@@ -292,16 +291,17 @@ Variant TOraParamDesc::GetItemValue(int index) const {
   }
 }
 
-// A single time without an offset goes to the server as it is: it is the session's.
-void TOraParamDesc::ChooseTimeObject(const Variant& value) {
-  if (FArraySize != 1 || !IsInput() || IsOutput()) return;
+// A single time goes to the server with its offset, or without one, whatever the type of the parameter: only the
+// server knows the zone that it is wanted in.
+void TOraParamDesc::PutTime(const Variant& value) {
   const String text = value.IsStr() ? value.ToString() : String();
   StringView local = text;
-  const bool isLocal =
-      value.Type() == varDate || value.Type() == varSQLTimeStamp || (value.IsStr() && !TakeUtcOffset(local));
-  const TDataTypeCode type = isLocal ? TDataTypeCode{dtTimeStamp} : FDataType;
-  FObjects[0] = OraValueForm(type).Make(type, {.SvcCtx = SvcCtx()});
-  if (std::exchange(FIsLocalTime, isLocal) != isLocal) BindHandle = nullptr;
+  const bool hasOffset = value.Type() == varSQLTimeStampOffset || TakeUtcOffset(local);
+  const TDataTypeCode type = hasOffset ? dtTimeStampTZ : dtTimeStamp;
+  Ref<TSharedObject> time = OraValueForm(type).Make(type, {.SvcCtx = SvcCtx()});
+  PutIntoObject(*time, type, value);
+  FObjects[0] = std::move(time);
+  if (std::exchange(FTimeType, type) != type) BindHandle = nullptr;
 }
 
 void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
@@ -319,7 +319,9 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   }
   AllocBuffer();
   if (value.IsObject()) return SetItemObject(index, value.Object());
-  if (OraValueForm(FDataType).BufferType == otTimestampTZDescriptor) ChooseTimeObject(value);
+  const bool isTime =
+      IsOraTime(FDataType) || FDataType == dtSQLTimeStamp || FDataType == dtSQLTimeStampOffset;
+  if (isTime && FArraySize == 1 && IsInput() && !IsOutput()) return PutTime(value);
   if (!FObjects.empty()) return PutIntoObject(*ItemObject(index), FDataType, value);
 
   uint8_t* const data = ItemData(index);

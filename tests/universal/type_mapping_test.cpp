@@ -124,6 +124,10 @@ TEST_F(TUniversalTest, ZonedValuesAreOneInstantInEveryForm) {
   Query.ParamByName(u"z").SetAsSQLTimeStampOffset({2024, 2, 29, 13, 45, 59, 0, 5, 30});
   Query.Execute();
   EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM') from zoned"), u"13:45 +05:30");
+  Query.SetSQL(u"update zoned set l = :l");
+  Query.ParamByName(u"l").SetDataType(ftTimeStamp);  // which has no offset itself
+  Query.ParamByName(u"l").SetValue(TSQLTimeStampOffset{2024, 2, 29, 13, 45, 59, 0, 5, 30});
+  Query.Execute();
   for (const TFieldType type : {ftUnknown, ftTimeStamp, ftDateTime, ftWideString}) {
     Statement.SetSQL(u"alter session set time_zone = '+02:00'");
     Statement.Execute();
