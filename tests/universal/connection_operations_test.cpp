@@ -128,9 +128,10 @@ TEST_F(TUniversalTest, AMonitorEndsWhileOthersWork) {
   EXPECT_GT(heard, 0);
 }
 
-}  // namespace
 TEST(DatasetService, FindsAnIndexInASchemaThatNeedsQuotes) {
-  StandInServer server({.users = {{"SCOTT", "tiger"}, {"Mixed", "m"}}});
+  StandInServer::Options options;
+  options.users["Mixed"] = "m";
+  StandInServer server(options);
   Made<TUniConnection> connection;
   connection.SetProviderName(u"Oracle");
   connection.SpecificOptions.Add(u"Direct=True");
@@ -146,4 +147,5 @@ TEST(DatasetService, FindsAnIndexInASchemaThatNeedsQuotes) {
   EXPECT_EQ(query.Service()->GetDBKeyList(u"keyed", {}), u"B;A");
 }
 
+}  // namespace
 }  // namespace tervak
