@@ -181,7 +181,13 @@ void TOraParamDesc::SetItemObject(int index, TSharedObject* object) {
   Ref<TSharedObject> value(object);
   if (auto* blob = dynamic_cast<TBlob*>(object); blob && FEncryptor)
     value = EncryptObject(EncryptedType(), blob);
-  FObjects[static_cast<size_t>(index)] = std::move(value);
+  PutObject(index, std::move(value));
+}
+
+// `timeType` when it is not of the parameter's own type: see PutTime.
+void TOraParamDesc::PutObject(int index, Ref<TSharedObject> object, TDataTypeCode timeType) {
+  FObjects[static_cast<size_t>(index)] = std::move(object);
+  if (std::exchange(FTimeType, timeType) != timeType) BindHandle = nullptr;
 }
 
 void TOraParamDesc::SetObjectArr(Variant::Array* values) {
@@ -209,7 +215,7 @@ void TOraParamDesc::SetItemNull(int index, bool value) {
       else if (auto* value = dynamic_cast<TOraObject*>(object))
         value->SetIsNull(true);  // it knows its type
       else
-        FObjects[i] = nullptr;
+        PutObject(index, nullptr);
     }
     return;
   }

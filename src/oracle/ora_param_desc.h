@@ -108,6 +108,7 @@ class TOraParamDesc : public TParamDesc {
   Variant GetItemText(int index) const;
   TSharedObject* ItemObject(int index);  // made when there is none
   Ref<TSharedObject> MakeObject() const;
+  void PutObject(int index, Ref<TSharedObject> object, TDataTypeCode timeType = dtUnknown);
   void PutTime(const Variant& value);
   Ref<TOCISvcCtx> SvcCtx() const;
 

@@ -300,8 +300,7 @@ void TOraParamDesc::PutTime(const Variant& value) {
   const TDataTypeCode type = hasOffset ? dtTimeStampTZ : dtTimeStamp;
   Ref<TSharedObject> time = OraValueForm(type).Make(type, {.SvcCtx = SvcCtx()});
   PutIntoObject(*time, type, value);
-  FObjects[0] = std::move(time);
-  if (std::exchange(FTimeType, type) != type) BindHandle = nullptr;
+  PutObject(0, std::move(time), type);
 }
 
 void TOraParamDesc::SetItemValue(int index, const Variant& plain) {

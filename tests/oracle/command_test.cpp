@@ -4,6 +4,7 @@
 #include "oracle/oci_record_set.h"
 #include "oracle/ora_data_types.h"
 #include "oracle/ora_lob.h"
+#include "oracle/ora_time.h"
 #include "oracle/sql_line_breaks.h"
 #include "oracle_fixture.h"
 
@@ -149,6 +150,29 @@ TEST_F(OraCommand, ValuesGoAndComeBack) {
   Set(*command, u"b", dtString, pdInput, 5, u"x");
   command->Execute();  // a null of unknown type
   Run(u"delete dept where deptno = 50");
+}
+
+// Without an offset they are the session's.
+TEST_F(OraCommand, TimesKeepTheirOffsets) {
+  Run(u"create table zoned (v timestamp with time zone)");
+  Run(u"alter session set time_zone = '+02:00'");
+  const TSQLTimeStampOffset offset{2024, 2, 29, 13, 45, 59, 0, 5, 30};
+  const auto object = NewShared<TOraTimeStamp>(dtTimeStampTZ);
+  object->SetAsSQLTimeStampOffset(offset);
+  const std::pair<Variant, const char16_t*> values[] = {
+      {Variant::Date(45000.5), u"12:00 +02:00"},        {offset, u"13:45 +05:30"},
+      {u"2024-02-29 10:00:00", u"10:00 +02:00"},        {Variant(object), u"13:45 +05:30"},
+      {u"2024-02-29 10:00:00 +05:30", u"10:00 +05:30"}, {Variant::Null(), u""}};
+  const auto update = NewCommand(u"insert into zoned values (:v)");
+  TParamDesc& param = Set(*update, u"v", dtTimeStampTZ, pdInput);
+  update->Prepare();
+  for (const auto& [value, expected] : values) {
+    Run(u"delete zoned");
+    param.SetValue(value);
+    update->Execute();
+    EXPECT_EQ(Select(u"select to_char(v, 'HH24:MI TZH:TZM') into :r from zoned"), expected);
+  }
+  Run(u"drop table zoned");
 }
 
 TEST_F(OraCommand, Batches) {
