@@ -1,6 +1,7 @@
 #include "components/params.h"
 
 #include "components/dataset.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -143,6 +144,11 @@ TVarType KindOf(TFieldType type) {
 
 // As it is when the kind would cost digits: the provider keeps them, or refuses them.
 Variant Converted(const Variant& value, TVarType kind) {
+  if (kind == varSQLTimeStampOffset) {  // a time without an offset is the session's, which the provider knows
+    const String text = value.IsStr() ? value.ToString() : String();
+    StringView local = text;
+    if (!TakeUtcOffset(local)) kind = varSQLTimeStamp;
+  }
   Variant made = value.ChangeType(kind);
   if (!made.IsNumeric() || made.Type() == varBoolean || (made.IsFloat() && value.IsFloat())) return made;
   bool isSame = false;

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "oracle/oci_sql_info.h"
-#include "oracle/ora_time.h"
 #include "provider/record_set.h"
-#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -42,23 +40,6 @@ void TOCILoader::ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) con
 static bool TakesZones(const TCRLoaderColumn& column) {
   return column.DataType == dtSQLTimeStamp &&
          (column.SubDataType == dtTimeStampTZ || column.SubDataType == dtTimeStampLTZ);
-}
-
-// Times without a zone are the session's, as they are in every other statement.
-static int OffsetOf(const Variant& localTime, const TSessionZone& zone) {
-  const auto time = NewShared<TOraTimeStamp>(dtTimeStamp);
-  time->SetAsVariant(localTime);
-  return time->Value().IsNull() ? 0 : zone.OffsetAt(time->Value());
-}
-
-static Variant WithZone(const Variant& value, const TSessionZone& zone) {
-  if (value.Type() == varDate || value.Type() == varSQLTimeStamp)
-    return WithOffset(value.ToSQLTimeStamp(), OffsetOf(value, zone));
-  if (!value.IsStr()) return value;
-  const String text = value.ToString();
-  StringView local = text;
-  return text.empty() || TakeUtcOffset(local) ? value
-                                              : Variant(text + u" " + UtcOffsetToStr(OffsetOf(value, zone)));
 }
 
 static bool HasSize(TDataTypeCode type) {
@@ -119,7 +100,7 @@ int TOCILoader::BatchRows() const { return FDirectLoad ? FDirectLoad->MaxRows() 
 void TOCILoader::DoPutColumnData(int column, int row, const Variant& given) {
   if (row > FLoadedRows + BatchRows()) DoLoad();
   const bool takesZones = TakesZones(Columns[static_cast<size_t>(column)]);
-  const Variant zoned = takesZones ? WithZone(given, FZone) : Variant();
+  const Variant zoned = takesZones ? FZone.ApplyTo(given) : Variant();
   const Variant& value = takesZones ? zoned : given;
   if (FDirectLoad) return FDirectLoad->Put(column, row - FLoadedRows - 1, value);
   FInsert->Param(column).SetItemValue(row - FLoadedRows - 1, value);

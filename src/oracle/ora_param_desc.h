@@ -2,6 +2,7 @@
 
 #include "oracle/ora_data_types.h"
 #include "oracle/oracle_home.h"
+#include "oracle/session_zone.h"
 #include "provider/param_desc.h"
 #include "recordstore/object_type.h"
 
@@ -114,7 +115,8 @@ class TOraParamDesc : public TParamDesc {
 
   Bytes FData;
   size_t FItemSize = 0;
-  TDataTypeCode FTimeType = dtUnknown;  // of a single time that goes to the server
+  std::optional<TSessionZone> FSessionZone;  // once an array needs it
+  TDataTypeCode FTimeType = dtUnknown;       // of a single time that goes to the server
   std::vector<uint16_t> FLengths;
   std::vector<int16_t> FIndicators;  // empty: the storage is not made yet
   std::vector<Ref<TSharedObject>> FObjects;

@@ -6,8 +6,9 @@
 #include "oracle/ora_object.h"
 #include "oracle/ora_param_desc.h"
 #include "oracle/ora_time.h"
+#include "oranet/value_buffer.h"
+#include "provider/command.h"
 #include "recordstore/line_breaks.h"
-#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
@@ -169,6 +170,7 @@ void TOraParamDesc::SetValue(const Variant& value) {
 
 void TOraParamDesc::SetValueArr(Variant::Array* values) {
   SetArraySize(static_cast<int>(values->size()));
+  FSessionZone.reset();
   const bool asTheyAre = IsText() && !IsWideText() && !FEncryptor;
   for (int i = 0; i < FArraySize; ++i) {
     const Variant& value = (*values)[static_cast<size_t>(i)];
@@ -294,10 +296,7 @@ Variant TOraParamDesc::GetItemValue(int index) const {
 // A single time goes to the server with its offset, or without one, whatever the type of the parameter: only the
 // server knows the zone that it is wanted in.
 void TOraParamDesc::PutTime(const Variant& value) {
-  const String text = value.IsStr() ? value.ToString() : String();
-  StringView local = text;
-  const bool hasOffset = value.Type() == varSQLTimeStampOffset || TakeUtcOffset(local);
-  const TDataTypeCode type = hasOffset ? dtTimeStampTZ : dtTimeStamp;
+  const TDataTypeCode type = TSessionZone::IsWithoutOffset(value) ? dtTimeStamp : dtTimeStampTZ;
   Ref<TSharedObject> time = OraValueForm(type).Make(type, {.SvcCtx = SvcCtx()});
   PutIntoObject(*time, type, value);
   PutObject(0, std::move(time), type);
@@ -321,6 +320,11 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   const bool isTime =
       IsOraTime(FDataType) || FDataType == dtSQLTimeStamp || FDataType == dtSQLTimeStampOffset;
   if (isTime && FArraySize == 1 && IsInput() && !IsOutput()) return PutTime(value);
+  const bool takesZone = OraValueForm(FDataType).BufferType == otTimestampTZDescriptor;
+  if (takesZone && SvcCtx() && TSessionZone::IsWithoutOffset(value)) {
+    if (!FSessionZone) FSessionZone = TSessionZone::Read(*Command->GetConnection());
+    return PutIntoObject(*ItemObject(index), FDataType, FSessionZone->ApplyTo(value));
+  }
   if (!FObjects.empty()) return PutIntoObject(*ItemObject(index), FDataType, value);
 
   uint8_t* const data = ItemData(index);

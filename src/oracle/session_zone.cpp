@@ -1,5 +1,6 @@
 #include "oracle/session_zone.h"
 
+#include "oracle/ora_time.h"
 #include "oratypes/zones.h"
 #include "provider/command.h"
 #include "runtime/timestamp_offset.h"
@@ -22,6 +23,22 @@ TSessionZone TSessionZone::Read(TCRConnection& connection) {
 
 int TSessionZone::OffsetAt(const TOCIDateTime& localTime) const {
   return Region < 0 ? UtcOffset : GetLocalRegionOffset(localTime.Value(), Region);
+}
+
+bool TSessionZone::IsWithoutOffset(const Variant& time) {
+  if (!time.IsStr()) return time.Type() == varDate || time.Type() == varSQLTimeStamp;
+  const String text = time.ToString();
+  StringView local = text;
+  return !text.empty() && !TakeUtcOffset(local);
+}
+
+Variant TSessionZone::ApplyTo(const Variant& time) const {
+  if (!IsWithoutOffset(time)) return time;
+  const auto value = NewShared<TOraTimeStamp>(dtTimeStamp);
+  value->SetAsVariant(time);
+  const int offset = value->Value().IsNull() ? 0 : OffsetAt(value->Value());
+  return time.IsStr() ? Variant(time.ToString() + u" " + UtcOffsetToStr(offset))
+                      : Variant(WithOffset(time.ToSQLTimeStamp(), offset));
 }
 
 }  // namespace tervak

@@ -2,6 +2,7 @@
 
 #include "oratypes/datetime_value.h"
 #include "provider/connection.h"
+#include "runtime/variant.h"
 
 namespace tervak {
 
@@ -11,6 +12,9 @@ struct TSessionZone {
 
   static TSessionZone Read(TCRConnection& connection);  // asks the server
   int OffsetAt(const TOCIDateTime& localTime) const;
+  static bool IsWithoutOffset(const Variant& time);
+  // Gives a time that has no offset the session's, which it has in every statement; others stay.
+  Variant ApplyTo(const Variant& time) const;
 };
 
 }  // namespace tervak

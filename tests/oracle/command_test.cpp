@@ -172,6 +172,10 @@ TEST_F(OraCommand, TimesKeepTheirOffsets) {
     update->Execute();
     EXPECT_EQ(Select(u"select to_char(v, 'HH24:MI TZH:TZM') into :r from zoned"), expected);
   }
+  Variant::Array several{Variant::Date(45000.5), offset};
+  param.SetValueArr(&several);
+  update->ExecuteBatch(2);
+  EXPECT_EQ(Select(u"select min(to_char(v, 'HH24:MI TZH:TZM')) into :r from zoned"), u"12:00 +02:00");
   Run(u"drop table zoned");
 }
 
