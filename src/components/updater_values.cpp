@@ -278,6 +278,7 @@ void TDADataSetUpdater::TakeResult(const TRequest& request) {
   data.AddRefComplexFields(record);
   try {
     CopyRow(request, record);
+    if (!data.IsPartial(record)) data.RecalcRecord(record);
   } catch (...) {
     data.FreeComplexFields(record, true);
     throw;

@@ -116,12 +116,17 @@ void TMemData::DeleteItem(TItemHeader* item) {
   FBlockManager.FreeItem(item);
 }
 
-void TMemData::RecalcItems(TItemHeader* from, TItemHeader* to) {
+void TMemData::RecalcRecord(uint8_t* record) {
   if (!OnCalcRecordFields || FCalcDataSize > 0) return;
   const StillFilled filled(*this);
+  OnCalcRecordFields(record, nullptr);
+  filled.Check();
+}
+
+void TMemData::RecalcItems(TItemHeader* from, TItemHeader* to) {
+  if (!OnCalcRecordFields || FCalcDataSize > 0) return;
   for (TItemHeader* item = from ? from : FFirstItem; item; item = item->Next) {
-    OnCalcRecordFields(item->Record(), nullptr);
-    filled.Check();
+    RecalcRecord(item->Record());
     if (item == to) break;
   }
 }

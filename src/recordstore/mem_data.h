@@ -100,6 +100,7 @@ class TMemData : public TData {
   const std::vector<TItemHeader*>& FillRecordNoCache();  // the shown records, in their order
   // Computes calculated fields that are kept in the records; null = from the first, to the last.
   void RecalcItems(TItemHeader* from = nullptr, TItemHeader* to = nullptr);
+  void RecalcRecord(uint8_t* record);  // the same for one that is about to come into the store
 
  protected:
   // Hooks may close the store that calls them, and even open it anew. What was in hand is gone then, and nothing

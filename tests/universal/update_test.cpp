@@ -328,6 +328,22 @@ TEST_F(TUpdateTest, ReadsRecordsAgain) {
   EXPECT_EQ(Query.GetRecordCount(), 3);
 }
 
+TEST_F(TUpdateTest, ARefreshedRecordIsCalculatedAnew) {
+  for (const char16_t* name : {u"ID", u"N", u"TWICE"}) {
+    TField* const field = Query.Fields().Add(New<TIntegerField>());
+    field->SetFieldName(name);
+    if (String(name) == u"TWICE") field->FieldKind = fkCalculated;
+  }
+  Query.OnCalcFields = [](TDataSet& data) {
+    data.FieldByName(u"TWICE").SetValue(2 * data.FieldByName(u"N").AsInteger());
+  };
+  Query.CacheCalcFields = true;
+  OpenTable(u"id number(4) primary key, n number(4)", {"1, 5"});
+  Server->Execute("update t set n = 7");
+  Query.RefreshRecord();
+  EXPECT_EQ(Query.FieldByName(u"TWICE").AsInteger(), 14);
+}
+
 TEST_F(TUpdateTest, NewRecordsTakeTheDefaultsOfTheirColumns) {
   OpenTable(
       u"id number(4), name varchar2(40) default 'it''s', n number default 1.5, who varchar2(10) default user",
