@@ -173,7 +173,7 @@ class TCustomDAConnection : public TComponent {
   void AssignTo(TPersistent& target) const override;
 
   virtual void PerformConnect();
-  void PerformDisconnect();
+  virtual void PerformDisconnect();
   // The three steps that make a provider connection ready: login values; options; the callbacks and the hand-
   // over to the components.
   virtual void SetupInternalConnection(TCRConnection& connection);
@@ -184,8 +184,8 @@ class TCustomDAConnection : public TComponent {
   }
   virtual void FillConnectionParameters(TCRConnectionParameters& parameters) const;
 
-  void HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
-                   TConnLostCause& cause);
+  virtual void HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+                           TConnLostCause& cause);
 
   virtual Own<TConnectionStringBuilder> CreateConnectStringBuilder();
   TConnectionStringBuilder& ConnectStringBuilder();  // made when first needed

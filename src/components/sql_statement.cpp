@@ -269,18 +269,22 @@ void TCustomDASQL::Prepare() {
   TImplicitUse use = BeginUse();
   Monitored(
       Monitor(), TMonitorEvent::kPrepare, *this, [&] { return GetFinalSQL(); }, FParams.get(), u"",
-      [&] {
-        WriteParams(false);
-        FCommand->Prepare();
-      });
+      [&] { InternalPrepare(); });
   FPrepareUse = std::move(use);
+}
+
+void TCustomDASQL::InternalPrepare() {
+  WriteParams(false);
+  FCommand->Prepare();
 }
 
 void TCustomDASQL::UnPrepare() {
   const auto use = std::move(FPrepareUse);
-  if (Prepared() || Executing()) FCommand->Unprepare();
+  if (Prepared() || Executing()) InternalUnPrepare();
   if (!FInExecute) FExecuteUse.End();  // what ran in the background has been stopped
 }
+
+void TCustomDASQL::InternalUnPrepare() { FCommand->Unprepare(); }
 
 void TCustomDASQL::BreakExec() {
   if (FCommand) FCommand->BreakExec();
@@ -305,14 +309,17 @@ void TCustomDASQL::ExecuteIters(int iters, int offset) {
           if (Destroying()) Abort();
           WriteParams(true);
           CheckProcCall(iters);
-          RunWithFailOver(UsedConnection(), clExecute, true, true,
-                          [&] { FCommand->ExecuteRows(iters, offset); });
+          InternalExecute(iters, offset);
         });
   } catch (...) {
     if (!Executing()) Quietly([&] { FExecuteUse.End(); });
     throw;
   }
   if (!Executing()) FExecuteUse.End();
+}
+
+void TCustomDASQL::InternalExecute(int iters, int offset) {
+  RunWithFailOver(UsedConnection(), clExecute, true, true, [&] { FCommand->ExecuteRows(iters, offset); });
 }
 
 void TCustomDASQL::DoAfterExecute(bool result) {

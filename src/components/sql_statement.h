@@ -101,6 +101,9 @@ class TCustomDASQL : public TComponent {
 
   virtual Own<TDAParams> CreateParamsObject() { return New<TDAParams>(this); }
   virtual void ConnectionBegun() {}  // an error gives the use back
+  virtual void InternalPrepare();
+  virtual void InternalUnPrepare();
+  virtual void InternalExecute(int iters, int offset);
   virtual void DoAfterExecute(bool result);
 
   // The text changed: it goes to the command and the parameters are made anew.

@@ -112,11 +112,21 @@ void TUniConnection::FillConnectionParameters(TCRConnectionParameters& parameter
 }
 
 void TUniConnection::PerformConnect() {
-  TCustomDAConnection::PerformConnect();
+  WrapErrors([&] { TCustomDAConnection::PerformConnect(); });
   Variant database;
   if (FDatabase.empty() && GetProvider().IsDatabaseSupported() &&
       InternalConnection()->GetProp(prDatabase, database))
     FDatabase = database.ToString();
+}
+
+void TUniConnection::PerformDisconnect() {
+  WrapErrors([&] { TCustomDAConnection::PerformDisconnect(); });
+}
+
+void TUniConnection::HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+                                 TConnLostCause& cause) {
+  EUniError wrapper(error);  // for the event handlers
+  TCustomDAConnection::HandleError(wrapper, fail, reconnect, reexecute, attempt, cause);
 }
 
 String TUniConnection::GetServerVersionFull() const {

@@ -61,12 +61,15 @@ class TUniConnection : public TCustomDAConnection {
  protected:
   void AssignTo(TPersistent& target) const override;
   void PerformConnect() override;
+  void PerformDisconnect() override;
   void SetupInternalConnection(TCRConnection& connection) override;
   void ApplyConnectionOptions(TCRConnection& connection) override;
   std::shared_ptr<TCRConnectionParameters> CreateConnectionParameters() const override {
     return GetProvider().CreateConnectionParameters();
   }
   void FillConnectionParameters(TCRConnectionParameters& parameters) const override;
+  void HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+                   TConnLostCause& cause) override;
   Own<TConnectionStringBuilder> CreateConnectStringBuilder() override;
   Variant GetConnectionStringParam(int code) const override;
   void SetConnectionStringParam(int code, const Variant& value) override;

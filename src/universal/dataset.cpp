@@ -64,17 +64,41 @@ void TCustomUniDataSet::SetCursor(TCRCursor* cursor) {
 
 void TCustomUniDataSet::Prepare() {
   UniStatement().CheckMacrosVersion();
-  TCustomDADataSet::Prepare();
+  WrapErrors([&] { TCustomDADataSet::Prepare(); });
+}
+
+void TCustomUniDataSet::UnPrepare() {
+  WrapErrors([&] { TCustomDADataSet::UnPrepare(); });
 }
 
 void TCustomUniDataSet::OpenCursor(bool infoOnly) {
   UniStatement().CheckMacrosVersion();
-  TCustomDADataSet::OpenCursor(infoOnly);
+  WrapErrors([&] { TCustomDADataSet::OpenCursor(infoOnly); });
+}
+
+void TCustomUniDataSet::CloseCursor() {
+  WrapErrors([&] { TCustomDADataSet::CloseCursor(); });
 }
 
 void TCustomUniDataSet::ExecuteIters(int iters, int offset) {
   UniStatement().CheckMacrosVersion();
-  TCustomDADataSet::ExecuteIters(iters, offset);
+  WrapErrors([&] { TCustomDADataSet::ExecuteIters(iters, offset); });
+}
+
+void TCustomUniDataSet::InternalRefresh() {
+  WrapErrors([&] { TCustomDADataSet::InternalRefresh(); });
+}
+
+void TCustomUniDataSet::InternalEdit() {
+  WrapErrors([&] { TCustomDADataSet::InternalEdit(); });
+}
+
+void TCustomUniDataSet::InternalPost() {
+  WrapErrors([&] { TCustomDADataSet::InternalPost(); });
+}
+
+void TCustomUniDataSet::InternalDelete() {
+  WrapErrors([&] { TCustomDADataSet::InternalDelete(); });
 }
 
 // --- SQL text

@@ -13,6 +13,7 @@ class TCustomUniDataSet : public TCustomDADataSet {
   TSpecificOptionsList SpecificOptions;  // they change only while it is closed
 
   void Prepare() override;
+  void UnPrepare() override;
   void ExecuteIters(int iters, int offset) override;
   void SetData(Own<TData> data) override;
   void SetDataSetService(Own<TDataSetService> service) override;
@@ -34,6 +35,11 @@ class TCustomUniDataSet : public TCustomDADataSet {
   bool UseFullFieldDefNames() override { return GetProvider().NeedFullFieldDefNames(); }
   void ConnectionBegun() override;
   void OpenCursor(bool infoOnly) override;
+  void CloseCursor() override;
+  void InternalRefresh() override;
+  void InternalEdit() override;
+  void InternalPost() override;
+  void InternalDelete() override;
 
  private:
   TUniSQL& UniStatement() const { return static_cast<TUniSQL&>(Statement()); }

@@ -5,6 +5,15 @@
 
 namespace tervak {
 
-using TUniMetaData = TDAMetaData;  // of what is in the database behind a universal connection
+// What is in the database behind a universal connection.
+class TUniMetaData : public TDAMetaData {
+ public:
+  using TDAMetaData::TDAMetaData;
+
+ protected:
+  void OpenCursor(bool infoOnly) override {
+    WrapErrors([&] { TDAMetaData::OpenCursor(infoOnly); });
+  }
+};
 
 }  // namespace tervak

@@ -127,10 +127,22 @@ void TUniSQL::ConnectionBegun() {
   FOptionsChanged = false;
 }
 
+void TUniSQL::InternalPrepare() {
+  WrapErrors([&] { TCustomDASQL::InternalPrepare(); });
+}
+
+void TUniSQL::InternalUnPrepare() {
+  WrapErrors([&] { TCustomDASQL::InternalUnPrepare(); });
+}
+
+void TUniSQL::InternalExecute(int iters, int offset) {
+  WrapErrors([&] { TCustomDASQL::InternalExecute(iters, offset); });
+}
+
 void TUniSQL::InternalCreateProcCall(const String& name, bool needDescribe, bool isQuery) {
   FKeepParams = !needDescribe;
   const Finally done([this] { FKeepParams = false; });
-  TCustomDASQL::InternalCreateProcCall(name, needDescribe, isQuery);
+  WrapErrors([&] { TCustomDASQL::InternalCreateProcCall(name, needDescribe, isQuery); });
 }
 
 // --- Parameters

@@ -36,6 +36,9 @@ class TUniSQL : public TCustomDASQL {
   void AssignTo(TPersistent& target) const override;
   Own<TDAParams> CreateParamsObject() override { return New<TUniParams>(this); }
   void ConnectionBegun() override;
+  void InternalPrepare() override;
+  void InternalUnPrepare() override;
+  void InternalExecute(int iters, int offset) override;
   void SQLChanged() override;
   void AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) override;
   void AssignDescToParam(TDAParam& param, TParamDesc& desc) override;

@@ -1,4 +1,3 @@
-#include "oracle/ora_error.h"
 #include "universal/transaction.h"
 #include "universal_fixture.h"
 
@@ -37,12 +36,24 @@ TEST_F(TUniversalTest, ErrorsKeepWhatTheProviderKnows) {
   } catch (const EUniError& error) {
     EXPECT_EQ(error.ErrorCode, 1);
     EXPECT_TRUE(error.IsKeyViolation());
-    EXPECT_NE(dynamic_cast<const EOraError*>(&error), nullptr);
+    EXPECT_NE(dynamic_cast<const EDAError*>(&error.InnerError()), nullptr);
   }
   const int uses = Connection.ConnectCount();
   Query.SetSQL(u"select * from nowhere");
   EXPECT_THROW(Query.Open(), EUniError);
   EXPECT_THROW(Query.Execute(), EUniError);
+
+  Server->Execute("create table gone (id number(4) primary key)");
+  Server->Execute("insert into gone values (1)");
+  Query.SetSQL(u"select * from gone");
+  Query.Open();
+  Server->Execute("drop table gone");
+  Query.Edit();
+  Query.FieldByName(u"ID").SetValue(2);
+  EXPECT_THROW(Query.Post(), EUniError);
+  Query.Cancel();
+  EXPECT_THROW(Query.Delete(), EUniError);
+  EXPECT_THROW(Query.Refresh(), EUniError);
   EXPECT_EQ(Connection.ConnectCount(), uses);
 
   Connection.SetPassword(u"s3cret");
