@@ -556,6 +556,12 @@ double ToReal(const Variant& value, int scale, bool isDatabaseValue) {
 
 void TData::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {
   uint8_t* to = slot.Data;
+  if (IsIntegerType(slot.DataType))
+    return VisitInteger(slot.DataType, to, [&](auto present) {
+      const auto whole = ToInteger<decltype(present)>(value);
+      using Stored = std::conditional_t<sizeof whole == 1, int16_t, decltype(present)>;
+      Marshal::Write<Stored>(to, 0, whole);
+    });
   switch (slot.DataType) {
     case dtString:
     case dtExtString:
@@ -569,30 +575,6 @@ void TData::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool 
       PutWideText(StringHeap, slot, text.data(), static_cast<int>(text.size()));
       break;
     }
-    case dtInt8:
-      Marshal::WriteInt16(to, 0, ToInteger<int8_t>(value));
-      break;
-    case dtInt16:
-      Marshal::WriteInt16(to, 0, ToInteger<int16_t>(value));
-      break;
-    case dtInt32:
-      Marshal::WriteInt32(to, 0, ToInteger<int32_t>(value));
-      break;
-    case dtInt64:
-      Marshal::WriteInt64(to, 0, ToInteger<int64_t>(value));
-      break;
-    case dtUInt8:
-      Marshal::Write<uint16_t>(to, 0, ToInteger<uint8_t>(value));
-      break;
-    case dtUInt16:
-      Marshal::Write<uint16_t>(to, 0, ToInteger<uint16_t>(value));
-      break;
-    case dtUInt32:
-      Marshal::Write<uint32_t>(to, 0, ToInteger<uint32_t>(value));
-      break;
-    case dtUInt64:
-      Marshal::Write<uint64_t>(to, 0, ToInteger<uint64_t>(value));
-      break;
     case dtSingle:
       Marshal::Write<float>(to, 0, static_cast<float>(ToReal(value, slot.Scale, isDatabaseValue)));
       break;

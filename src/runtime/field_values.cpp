@@ -247,17 +247,7 @@ bool TBCDField::ReadText(String& into) {
   return true;
 }
 
-Variant TBCDField::Value() {
-  Currency value;
-  return GetData(&value) ? Variant(value) : Variant::Null();
-}
-
-void TBCDField::SetVarValue(const Variant& value) {
-  const Currency number = value.ToCurrency();
-  SetData(&number, sizeof(number));
-}
-
-void TBCDField::Bind(const TFieldDef* def) {
+void TDecimalField::Bind(const TFieldDef* def) {
   if (def) Precision = def->Precision;
 }
 
@@ -269,20 +259,6 @@ bool TFMTBCDField::ReadText(String& into) {
   }
   into = BcdToStr(value);
   return true;
-}
-
-Variant TFMTBCDField::Value() {
-  TBcd value;
-  return GetData(&value) ? Variant(value) : Variant::Null();
-}
-
-void TFMTBCDField::SetVarValue(const Variant& value) {
-  const TBcd number = value.ToBcd();
-  SetData(&number, sizeof(number));
-}
-
-void TFMTBCDField::Bind(const TFieldDef* def) {
-  if (def) Precision = def->Precision;
 }
 
 Variant TBooleanField::Value() {
@@ -303,32 +279,12 @@ bool TSQLTimeStampField::ReadText(String& into) {
   return true;
 }
 
-Variant TSQLTimeStampField::Value() {
-  TSQLTimeStamp value;
-  return GetData(&value) ? Variant(value) : Variant::Null();
-}
-
-void TSQLTimeStampField::SetVarValue(const Variant& value) {
-  const TSQLTimeStamp stamp = value.ToSQLTimeStamp();
-  SetData(&stamp, sizeof(stamp));
-}
-
 bool TSQLTimeStampOffsetField::ReadText(String& into) {
   into.clear();
   TSQLTimeStampOffset value;
   if (!GetData(&value)) return false;
   AppendSQLTimeStampOffset(into, value);
   return true;
-}
-
-Variant TSQLTimeStampOffsetField::Value() {
-  TSQLTimeStampOffset value;
-  return GetData(&value) ? Variant(value) : Variant::Null();
-}
-
-void TSQLTimeStampOffsetField::SetVarValue(const Variant& value) {
-  const TSQLTimeStampOffset stamp = value.ToSQLTimeStampOffset();
-  SetData(&stamp, sizeof(stamp));
 }
 
 Variant TVariantField::Value() {

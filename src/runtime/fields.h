@@ -300,28 +300,42 @@ using TFloatField = TRealFieldOf<double, ftFloat>;
 using TCurrencyField = TRealFieldOf<double, ftCurrency>;
 using TExtendedField = TRealFieldOf<double, ftExtended>;
 
-class TBCDField : public TNumericField {  // four decimals, kept as a Currency
+// Whose values travel as a T, which Convert makes from a Variant.
+template <class Base, class T, T (Variant::*Convert)() const>
+class TPlainField : public Base {
  public:
-  TBCDField() : TNumericField(ftBCD) {}
-  bool ReadText(String& into) override;
-  Variant Value() override;
+  using Base::Base;
+  Variant Value() override {
+    T value;
+    return this->GetData(&value) ? Variant(value) : Variant::Null();
+  }
+
+ protected:
+  void SetVarValue(const Variant& value) override {
+    const T converted = (value.*Convert)();
+    this->SetData(&converted, sizeof(T));
+  }
+};
+
+class TDecimalField : public TNumericField {
+ public:
+  using TNumericField::TNumericField;
   int Precision = 0;
 
  protected:
-  void SetVarValue(const Variant& value) override;
   void Bind(const TFieldDef* def) override;
 };
 
-class TFMTBCDField : public TNumericField {
+class TBCDField : public TPlainField<TDecimalField, Currency, &Variant::ToCurrency> {  // four decimals
  public:
-  TFMTBCDField() : TNumericField(ftFMTBcd) {}
+  TBCDField() : TPlainField(ftBCD) {}
   bool ReadText(String& into) override;
-  Variant Value() override;
-  int Precision = 0;
+};
 
- protected:
-  void SetVarValue(const Variant& value) override;
-  void Bind(const TFieldDef* def) override;
+class TFMTBCDField : public TPlainField<TDecimalField, TBcd, &Variant::ToBcd> {
+ public:
+  TFMTBCDField() : TPlainField(ftFMTBcd) {}
+  bool ReadText(String& into) override;
 };
 
 class TBooleanField : public TField {
@@ -355,24 +369,17 @@ class TTimeField : public TDateTimeField {
   TTimeField() : TDateTimeField(ftTime) {}
 };
 
-class TSQLTimeStampField : public TField {
+class TSQLTimeStampField : public TPlainField<TField, TSQLTimeStamp, &Variant::ToSQLTimeStamp> {
  public:
-  TSQLTimeStampField() : TField(ftTimeStamp) {}
+  TSQLTimeStampField() : TPlainField(ftTimeStamp) {}
   bool ReadText(String& into) override;
-  Variant Value() override;
-
- protected:
-  void SetVarValue(const Variant& value) override;
 };
 
-class TSQLTimeStampOffsetField : public TField {
+class TSQLTimeStampOffsetField
+    : public TPlainField<TField, TSQLTimeStampOffset, &Variant::ToSQLTimeStampOffset> {
  public:
-  explicit TSQLTimeStampOffsetField(TFieldType type = ftTimeStampTZ) : TField(type) {}
+  explicit TSQLTimeStampOffsetField(TFieldType type = ftTimeStampTZ) : TPlainField(type) {}
   bool ReadText(String& into) override;
-  Variant Value() override;
-
- protected:
-  void SetVarValue(const Variant& value) override;
 };
 
 // --- Bytes and large values
