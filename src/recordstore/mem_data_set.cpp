@@ -326,6 +326,8 @@ uint8_t* TMemDataSet::GetOldRecBuf() {
   if (FOldCacheRecBuf) return FOldCacheRecBuf;
   if (!HasRecord()) return nullptr;
   UpdateCursorPos();
+  std::memcpy(FOldRecBuf, ActiveBuffer(),
+              static_cast<size_t>(FData->DataSize()));  // it may have left the store
   FData->GetOldRecord(FOldRecBuf);
   return FOldRecBuf;
 }

@@ -67,6 +67,7 @@ TEST_F(DataSetTest, TheLastRecordStaysReadableBehindTheCursor) {
   FQuery.SetFetchRows(5);
   for (FQuery.Open(); !FQuery.Eof();) FQuery.Next();
   EXPECT_EQ(FQuery.FieldByName(u"NOTE").AsString(), u"note 9");
+  EXPECT_EQ(FQuery.FieldByName(u"NOTE").OldValue(), Variant(u"note 9"));
 }
 
 TEST_F(DataSetTest, ExecutesWhatItIsGiven) {
