@@ -130,7 +130,7 @@ void TSmartFetch::DropWholeRecords() {
   TCRRecordSet& data = *FDataSet.RecordSet();
   if (data.OnDropValues) data.OnDropValues();
   for (TItemHeader* i : FWhole)
-    if (data.BlockManager().IsUsedItem(i) && i->Status == usUnmodified) data.DropFields(*i);
+    if (data.HoldsItem(i) && i->Status == usUnmodified) data.DropFields(*i);
 }
 
 void TSmartFetch::FetchRecords(TItemHeader& item) {
@@ -184,7 +184,7 @@ void TSmartFetch::RemoveGone() {
   TCRRecordSet& data = *FDataSet.RecordSet();
   TItemHeader* current = data.CurrentItem();
   for (TItemHeader* item : std::exchange(FGone, {})) {
-    if (!data.BlockManager().IsUsedItem(item)) continue;
+    if (!data.HoldsItem(item)) continue;
     data.SetCurrentItem(item);
     data.RemoveRecord();
     if (item == current) current = data.CurrentItem();  // its neighbour
@@ -204,7 +204,7 @@ void TSmartFetch::CompleteCurrent(const TField& field) {
     if (!item) throw ESmartFetchError(u"Record is not found");
     if (data.IsPartial(item->Record())) FetchRecords(*item);
     if (!FGone.empty()) RemoveGone();
-    if (data.BlockManager().IsUsedItem(item)) return FDataSet.TakeStoredRecord(*item);
+    if (data.HoldsItem(item)) return FDataSet.TakeStoredRecord(*item);
     FDataSet.CursorPosChanged();
     FDataSet.Resync();
   }

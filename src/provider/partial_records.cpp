@@ -33,7 +33,11 @@ void TCRRecordSet::SetPartial(TItemHeader& item, bool isPartial) {
 
 TItemHeader* TCRRecordSet::ItemOf(const uint8_t* recBuf) const {
   TItemHeader* const item = PartOf(recBuf).Item;
-  return item && FBlockManager.IsUsedItem(item) ? item : nullptr;
+  return HoldsItem(item) ? item : nullptr;
+}
+
+bool TCRRecordSet::HoldsItem(const TItemHeader* item) const {
+  return FBlockManager.IsUsedItem(item) && PartOf(item->Record()).Item == item;  // copies name the original
 }
 
 void TCRRecordSet::DropFields(TItemHeader& item) {

@@ -166,6 +166,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   uint8_t* AddPartialRecord();                           // at the end, all null
   bool IsPartial(const uint8_t* recBuf) const { return FPartOffset >= 0 && PartOf(recBuf).IsPartial; }
   TItemHeader* ItemOf(const uint8_t* recBuf) const;  // of a partial record; null when it has left the store
+  // Whether a record of AddPartialRecord is still there. Its memory may hold another one by now, or old values.
+  bool HoldsItem(const TItemHeader* item) const;
   void SetWhole(TItemHeader& item) { SetPartial(item, false); }
   void DropFields(
       TItemHeader& item);  // all but those of the first part, which TCRFieldDesc::InFirstPart tells

@@ -121,6 +121,25 @@ TEST_F(TSmartFetchTest, ARefreshedRecordGoesToItsPlace) {
   EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 1);
 }
 
+TEST_F(TSmartFetchTest, OldValuesStayWhenTheBlockMovesOn) {
+  Query.SetCachedUpdates(true);
+  Query.Open();
+  EXPECT_EQ(Text(), u"text 1");
+  Query.Delete();
+  Query.CommitUpdates();  // the next old values take the memory of the record that is gone
+  Query.Edit();
+  Query.FieldByName(u"NAME").SetAsString(u"changed");
+  Query.Post();
+  Query.Last();
+  EXPECT_EQ(Text(), u"text 30");
+  Query.First();
+  Queries();
+  EXPECT_EQ(Query.FieldByName(u"NAME").OldValue().ToString().substr(0, 4), u"name");
+  Query.CommitUpdates();
+  EXPECT_EQ(Queries(), 0u);  // nothing had to be read again
+  EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"changed");
+}
+
 TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   EXPECT_EQ(MessageOf([&] { Query.Prepare(); }), u"Prepare can't be called in the SmartFetch mode");
   EXPECT_EQ(MessageOf([&] { Query.SetIndexFieldNames(u"N"); }),
