@@ -97,8 +97,10 @@ namespace {
 
 constexpr int kDoubleDigits = 15;
 
-// A byte has two digits, and the first one is the exponent.
-bool IsLong(const TOCINumberValue& number) { return number.Length > 1 + kDoubleDigits / 2; }
+// A byte has two digits, and the first one is the exponent. The exact count only matters near the limit.
+bool IsLong(const TOCINumberValue& number) {
+  return number.Length > 1 + kDoubleDigits / 2 && TOCINumber::Digits(number.Bytes()) > kDoubleDigits;
+}
 
 bool LosesDigits(const TCRFieldDesc& field) {
   if (field.DataType() == dtFloat)

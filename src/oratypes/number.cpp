@@ -275,24 +275,31 @@ double TOCINumber::ToReal(std::span<const uint8_t> value) {
     if (value.size() == 1 && value[0] == 0) return -INFINITY;
     return value.size() == 2 && value[0] == 0xFF ? INFINITY : 0;
   }
-  const int count = std::min(d.Count, 8);
-  int64_t mantissa = 0;
-  for (int i = 0; i < count; ++i) mantissa = mantissa * 100 + d.Digit(i);
-  double result = static_cast<double>(mantissa);
-  if (d.Count > 8) result += d.Digit(8) / 100.0;
-  const int power = 2 * (d.Exponent + 1 - count);
-  if (std::abs(power) > 22) {  // no double is such a power of 10, and the nearest value takes more care
-    char text[32];
-    if (d.Count > 8) mantissa = mantissa * 100 + d.Digit(8);
-    char* end = std::to_chars(text, text + 20, mantissa).ptr;
-    *end++ = 'e';
-    end = std::to_chars(end, std::end(text), d.Count > 8 ? power - 2 : power).ptr;
-    std::from_chars(text, end, result);
-    return d.Negative ? -result : result;
+  const int power = 2 * (d.Exponent + 1 - d.Count);
+  if (d.Count <= 8 && std::abs(power) <= 22) {
+    int64_t mantissa = 0;
+    for (int i = 0; i < d.Count; ++i) mantissa = mantissa * 100 + d.Digit(i);
+    if (mantissa <= int64_t{1} << 53) {  // then both are exact as doubles, and only one step rounds
+      const double whole = static_cast<double>(mantissa),
+                   scale = Power10(static_cast<unsigned>(std::abs(power)));
+      const double result = power < 0 ? whole / scale : whole * scale;
+      return d.Negative ? -result : result;
+    }
   }
-  if (power > 0) result *= Power10(static_cast<unsigned>(power));
-  if (power < 0) result /= Power10(static_cast<unsigned>(-power));
+  char text[2 * kMaxPairs + 8];
+  char* end = text;
+  for (int i = 0; i < d.Count; ++i)
+    end = std::copy_n(&kTwoDigits[static_cast<size_t>(2 * d.Digit(i))], 2, end);
+  *end++ = 'e';
+  end = std::to_chars(end, std::end(text), power).ptr;
+  double result = 0;
+  std::from_chars(text, end, result);
   return d.Negative ? -result : result;
+}
+
+int TOCINumber::Digits(std::span<const uint8_t> value) {
+  const Decoded d = Decode(value);
+  return d.Count == 0 ? 0 : 2 * d.Count - (d.Digit(0) < 10) - (d.Digit(d.Count - 1) % 10 == 0);
 }
 
 TBcd TOCINumber::ToBCD(std::span<const uint8_t> value) {

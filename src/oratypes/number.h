@@ -41,7 +41,8 @@ class TOCINumber {
                        int64_t& into);                   // cut towards 0; out of range gives false and
                                                          // the nearest bound
   static int64_t ToInt(std::span<const uint8_t> value);  // likewise; out of range raises, with all digits
-  static double ToReal(std::span<const uint8_t> value);
+  static double ToReal(std::span<const uint8_t> value);  // the nearest one
+  static int Digits(std::span<const uint8_t> value);  // from the first to the last that is not 0; 0 has none
   static TBcd ToBCD(std::span<const uint8_t> value);  // raises when 64 digits are too few
   static bool TryToBCD(std::span<const uint8_t> value, TBcd& into);
 

@@ -74,6 +74,10 @@ TEST(Number, Reals) {
   for (double number :
        {0.1, -12.5, 1e100, 1e-100, 123456789012345.0, 5e-7, 99999.99, 1e125, -1.2345e-125, 1.7e45})
     EXPECT_EQ(TOCINumber::ToReal(TOCINumber::FromReal(number).Bytes()), number);
+  for (const char16_t* number :
+       {u"-5404324661.3672566393308763", u"9876543210123456", u"99.99999999999999999999999999999",
+        u"12345678901234567890123456789012345678"})
+    EXPECT_EQ(TOCINumber::ToReal(TOCINumber::Parse(number).Bytes()), StrToFloat(number)) << ToUtf8(number);
 }
 
 TEST(Number, Texts) {

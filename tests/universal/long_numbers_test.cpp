@@ -49,6 +49,14 @@ TEST_F(TLongNumbersTest, AreReadWithAllTheirDigits) {
   EXPECT_EQ(Field(u"N").AsLargeInt(), 9007199254740993);
 }
 
+TEST_F(TLongNumbersTest, OthersAreDoubles) {
+  for (const char16_t* number : {u"1.23456789012345E-20", u"-12345678901234", u"-1.2345678901234E30"}) {
+    Open(u"select to_number('" + String(number) + u"') n from dual");
+    EXPECT_EQ(Field(u"N").AsString(), number);
+    EXPECT_TRUE(Field(u"N").Value().IsFloat());
+  }
+}
+
 TEST_F(TLongNumbersTest, AreFoundFilteredAndSortedByAllTheirDigits) {
   Open(u"select * from ids");
   for (const bool sorted : {false, true}) {
@@ -110,6 +118,15 @@ TEST_F(TLongNumbersTest, AreWrittenWithAllTheirDigits) {
   EXPECT_EQ(Field(u"V").AsString(), u"9007199254740993");
   EXPECT_EQ(Rows(u"select to_char(id), to_char(v), to_char(next) from ids where next = id"),
             u"12345678901234567895,9007199254740993,12345678901234567895");
+  Open(u"select * from ids where next = id");
+  for (const char16_t* number : {u"-5404324661.3672566393308763", u"4646.838707468440161687495450991"}) {
+    Query.Edit();
+    Field(u"V").SetAsString(number);
+    Query.Post();
+    Query.Refresh();
+    EXPECT_EQ(Field(u"V").AsString(), number);
+    EXPECT_TRUE(Query.Locate(u"V", StrToBcd(number)));
+  }
 }
 
 }  // namespace
