@@ -31,6 +31,7 @@ void TMemDataSet::InternalEdit() {
 void TMemDataSet::InternalDelete() {
   if (!CanModify()) DatabaseError(u"Cannot modify a read-only dataset", this);
   FData->DeleteRecord();
+  ClearBuffers();  // their record has ended, and its values with it
   EndEdit();
 }
 

@@ -140,6 +140,27 @@ TEST_F(TSmartFetchTest, OldValuesStayWhenTheBlockMovesOn) {
   EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"changed");
 }
 
+TEST_F(TSmartFetchTest, CalculatedFieldsReadOnBehindADeletion) {
+  Server->Execute("update t set name = rpad('long', 60, 'x')");
+  for (const char16_t* name : {u"ID", u"NAME"}) {
+    TField* const field = Query.Fields().Add(DefaultFieldClass(name[0] == 'I' ? ftInteger : ftString).Make());
+    field->SetFieldName(name);
+    field->SetSize(60);
+  }
+  TField* const field = Query.Fields().Add(New<TStringField>());
+  field->SetFieldName(u"START");
+  field->SetSize(4);
+  field->FieldKind = fkCalculated;
+  Query.OnCalcFields = [&](TDataSet& data) {
+    field->SetAsString(data.FieldByName(u"NAME").AsString().substr(0, 4));
+  };
+  Query.SetFetchRows(1);  // so that the next record comes when it is calculated
+  Query.Open();
+  for (int i = 0; i < 5; ++i) Query.Delete();
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 6);
+  EXPECT_EQ(field->AsString(), u"long");
+}
+
 TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   EXPECT_EQ(MessageOf([&] { Query.Prepare(); }), u"Prepare can't be called in the SmartFetch mode");
   EXPECT_EQ(MessageOf([&] { Query.SetIndexFieldNames(u"N"); }),
