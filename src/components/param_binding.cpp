@@ -83,6 +83,7 @@ void TCustomDASQL::AssignParamToDesc(TParamDesc& desc, TDAParam& param) {
   desc.SetSubDataType(param.SubDataType);
   desc.SetNational(param.National);
   if (param.Encryptor || desc.GetEncryptor()) desc.SetEncryptor(param.Encryptor);
+  desc.TakesAnyNumber = param.IsWholeByValue();
   desc.SetParamType(param.ParamType);
   desc.SetIsBound(param.Bound);
   desc.SetArraySize(param.ArraySize());

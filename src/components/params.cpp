@@ -226,6 +226,7 @@ void TDAParam::CheckArrayType(TFieldType type) const {
 }
 
 void TDAParam::SetDataType(TFieldType value) {
+  FHasTypeOfValue = false;
   if (value == FDataType) return;
   if (FArraySize > 1) {
     CheckArrayType(value);
@@ -244,8 +245,29 @@ void TDAParam::SetDataType(TFieldType value) {
   SubDataType = 0;
 }
 
+bool TDAParam::IsWholeByValue() const {
+  return FHasTypeOfValue &&
+         IsIn(FDataType, Types({ftShortint, ftByte, ftSmallint, ftWord, ftInteger, ftLongWord, ftLargeint}));
+}
+
+// A parameter whose type nobody has set grows with its numbers.
+void TDAParam::TakeTypeOf(const Variant& value) {
+  TFieldType type = TypeOf(value);
+  if (type == FDataType) return;
+  if (FDataType != ftUnknown) {
+    if (!IsWholeByValue() || !value.IsNumeric() || value.Type() == varBoolean) return;
+    constexpr uint64_t kLong = Types({ftLongWord, ftLargeint});
+    type = !value.IsOrdinal() || value.Type() == varUInt64 ? ftFloat
+           : IsIn(type, kLong) || IsIn(FDataType, kLong)   ? ftLargeint
+                                                           : ftInteger;
+  }
+  SetDataType(type);
+  FHasTypeOfValue = true;
+}
+
 // For a new value, which drops the present one.
 void TDAParam::Retype(TFieldType type) {
+  FHasTypeOfValue = false;
   EndArray();
   if (type == FDataType) return;
   FParamObject = nullptr;
@@ -360,7 +382,7 @@ void TDAParam::SetValue(const Variant& value) {
   if (value.Type() == varVariantArray) return SetArray(value.Items());
   EndArray();
   if (value.IsObject()) return SetParamObject(value.Object());
-  if (FDataType == ftUnknown) SetDataType(TypeOf(value));
+  TakeTypeOf(value);
   if (IsBlob())
     StoreInBlob(BlobToWrite(FDataType), value);
   else
@@ -483,6 +505,7 @@ void TDAParam::Assign(const TPersistent& source) {
   if (!param) return TCollectionItem::Assign(source);
 
   Retype(param->FDataType);
+  FHasTypeOfValue = param->FHasTypeOfValue;
   SubDataType = param->SubDataType;
   if (param->FArraySize > 1) CheckArrayType(FDataType);
   FArraySize = param->FArraySize;
@@ -565,7 +588,7 @@ void TDAParamValue::SetValue(const Variant& value) {
   if (IsSingle()) return FParam.SetValue(value);
   if (value.IsClear()) return Clear();
   if (value.IsObject()) return SetObject(value.Object());
-  if (DataType() == ftUnknown) FParam.SetDataType(TypeOf(value));
+  FParam.TakeTypeOf(value);
   if (FParam.IsBlob()) return StoreInBlob(BlobToWrite(DataType()), value);
   const TVarType kind = KindOf(DataType());
   if (kind == varEmpty || kind == value.Type() || (kind == varUString && value.IsStr()))

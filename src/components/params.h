@@ -87,7 +87,8 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   TParamDesc::TEncryptor Encryptor;
   TFieldType DataType() const { return FDataType; }
   void SetDataType(TFieldType value);  // a single value stays
-  TDataTypeCode SubDataType = 0;       // a provider's refinement; 0 whenever the data type changes
+  bool IsWholeByValue() const;    // only a value has made it a whole number; the next may have a fraction
+  TDataTypeCode SubDataType = 0;  // a provider's refinement; 0 whenever the data type changes
 
   // --- One value. Getters of an array raise; setters end it.
   Variant Value() const;  // an array as an array of Variants
@@ -143,6 +144,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   void CheckSingle() const;
   void EndArray();  // without a value
   void Retype(TFieldType type);
+  void TakeTypeOf(const Variant& value);
   void AdmitElement(TFieldType type);  // raises when it does not fit
   void SetArray(const Variant::Array& values);
   void SetBlob(TFieldType type, TBlob* blob);
@@ -156,6 +158,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   TBlob& BlobToWrite(TFieldType type);
 
   TFieldType FDataType = ftUnknown;
+  bool FHasTypeOfValue = false;  // nobody has set the type
   int FArraySize = 1;
   Variant FValue;          // of a single value, unless an object has it
   Variant::Array FValues;  // ArraySize() > 1; objects as counted Variants

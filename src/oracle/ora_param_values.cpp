@@ -253,8 +253,15 @@ Variant TOraParamDesc::GetItemValue(int index) const {
     if (FDataType == dtBlob || FDataType == dtOraBlob) return blob->GetAsBytes();
     return blob->IsUnicode() ? Variant(blob->GetAsWideString()) : Variant(blob->GetAsAnsiString());
   }
-  if (IsBoundAsNumber() && !object)
-    return NumberValue(FDataType, Marshal::Read<TOCINumberValue>(data).Bytes());
+  if (IsBoundAsNumber() && !object) {
+    const auto number = Marshal::Read<TOCINumberValue>(data);
+    try {
+      return NumberValue(FDataType, number.Bytes());
+    } catch (const ERangeError&) {
+      if (!TakesAnyNumber) throw;
+      return NumberValue(dtFloat, number.Bytes());
+    }
+  }
   switch (FDataType) {
     case dtSingle:
       return double{Marshal::Read<float>(data)};

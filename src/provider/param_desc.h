@@ -44,7 +44,8 @@ class TParamDesc : public TObject {
   void SetPrecision(int value) { FPrecision = value; }
   int GetScale() const { return FScale; }
   void SetScale(int value) { FScale = value; }
-  bool CanBeOutput = true;  // its place in the statement allows that
+  bool CanBeOutput = true;      // its place in the statement allows that
+  bool TakesAnyNumber = false;  // in spite of its type, which nobody has asked for
   bool GetIsBound() const { return FIsBound; }
   virtual void SetIsBound(bool value) { FIsBound = value; }
   bool GetNational() const { return FNational; }

@@ -27,6 +27,20 @@ TEST_F(TConnectionOperations, Statements) {
   EXPECT_THROW(Connection.ExecuteSQLNamed(u"begin null; end;", {{u"x", 1}}), Exception);
 }
 
+TEST_F(TConnectionOperations, WholeNumbersWithoutATypeMakeRoomForOthers) {
+  EXPECT_EQ(Connection.ExecuteSQL(u"begin :result := 5 / 2; end;", {0}), 2.5);
+  EXPECT_EQ(Connection.ExecuteSQL(u"begin :result := 5 + 2; end;", {0}).Type(), varInteger);
+  Server->Execute("create table grown (v number)");
+  Statement.SetSQL(u"insert into grown values (:v)");
+  for (const Variant& value : {Variant(7), Variant(2.5), Variant(8)}) {
+    Statement.ParamByName(u"v").SetValue(value);
+    Statement.Execute();
+  }
+  Statement.ParamByName(u"v").SetValue(Variant::Array{1, int64_t{5000000000}, 3, 0.25, 4});
+  Statement.ExecuteIters(5, 0);
+  EXPECT_EQ(Rows(u"select v from grown"), u"7;2.5;8;1;5000000000;3;0.25;4");
+}
+
 TEST_F(TConnectionOperations, Procedures) {
   Server->Execute(
       "create function twice (n in number, m in number default 1) return number is begin return n * 2 * m; "
