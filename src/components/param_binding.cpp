@@ -72,7 +72,7 @@ TFieldType TCustomDASQL::BoundType(const TParamDesc& desc, const TDAParam& param
     if (FCommand->SQLType == stUndetected) FCommand->ParseSQLType();
     const uint8_t sqlType = FCommand->SQLType;
     const bool returns = sqlType != stSelect && sqlType != stSelectWithoutFrom && sqlType != stDelete;
-    if (!returns || !desc.CanBeOutput || !UnknownParamsAreOutput()) return ftUnknown;
+    if (!returns || !MayReturn(param, desc)) return ftUnknown;
   }
   return ftString;
 }
@@ -145,13 +145,18 @@ void TCustomDASQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
     desc.SetValue(value);
 }
 
+bool TCustomDASQL::MayReturn(const TDAParam& param, const TParamDesc& desc) const {
+  return param.ParamType == ptUnknown ? desc.CanBeOutput && UnknownParamsAreOutput()
+                                      : param.ParamType != ptInput;
+}
+
 void TCustomDASQL::ReadOutParams() {
   Assert(FCommand != nullptr);
   for (int i = 0; i < static_cast<int>(FParams->Count()); ++i) {
     TDAParam& param = (*FParams)[i];
-    if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
     const int index = static_cast<size_t>(i) < FBoundDescs.size() ? FBoundDescs[static_cast<size_t>(i)] : i;
-    if (index < FCommand->Params.Count()) AssignDescValueToParam(param, FCommand->Params[index]);
+    if (index < FCommand->Params.Count() && MayReturn(param, FCommand->Params[index]))
+      AssignDescValueToParam(param, FCommand->Params[index]);
   }
 }
 

@@ -114,6 +114,7 @@ class TCustomDASQL : public TComponent {
   bool NoParamScan() const { return FNoParamScan; }
   virtual bool NeedRecreateProcCall() const { return false; }  // before every execution
   virtual bool UnknownParamsAreOutput() const { return true; }
+  bool MayReturn(const TDAParam& param, const TParamDesc& desc) const;  // a value
   virtual bool ConvertBlobParamEOL() const { return false; }
 
   virtual void AssignParamToDesc(TParamDesc& desc, TDAParam& param);       // type

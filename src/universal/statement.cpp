@@ -210,9 +210,8 @@ void TUniSQL::AssignDescToParam(TDAParam& param, TParamDesc& desc) {
 void TUniSQL::ReadOutParams() {
   if (!FMapped) return TCustomDASQL::ReadOutParams();
   for (size_t i = 0; i < FParamMap.size(); ++i) {
-    TDAParam& param = *FParamMap[i];
-    if (param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput())) continue;
-    AssignDescValueToParam(param, Command()->Params[static_cast<int>(i)]);
+    TParamDesc& desc = Command()->Params[static_cast<int>(i)];
+    if (MayReturn(*FParamMap[i], desc)) AssignDescValueToParam(*FParamMap[i], desc);
   }
 }
 
