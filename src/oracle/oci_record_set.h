@@ -92,6 +92,8 @@ class TOCIRecordSet : public TCRRecordSet {
   int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) override;
   TExactValue GetExactValue(const TFieldDesc* field, const uint8_t* recBuf) override;
   Variant GetLongNumber(const TFieldDesc* field, const uint8_t* recBuf) override;
+  bool MayHaveLongNumber(const TFieldDesc* field, const uint8_t* recBuf) override;
+  std::optional<int> CompareLongNumbers(const TFieldDesc* field, const uint8_t* a, const uint8_t* b) override;
   void KeepLongNumber(const TFieldDesc* field, uint8_t* recBuf, const Variant& value) override;
   void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,
                  uint8_t* row) override;
@@ -202,7 +204,11 @@ class TOCIRecordSet : public TCRRecordSet {
   void EndFetchAll();
 
   // A record's number counts while the record still has what the value was rounded to.
-  TExactValues<TOCINumberValue> FExactNumbers;
+  struct TExactNumber {
+    TOCINumberValue Number;
+    double Rounded;
+  };
+  TExactValues<TExactNumber> FExactNumbers;
   TExactValues<TOCIDateTime> FExactTimes;
 
   bool FAutoClose = false, FDeferredLobRead = false, FHideRowId = true, FOpenNext = false;

@@ -112,7 +112,9 @@ bool LosesDigits(const TCRFieldDesc& field) {
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
                                    const TOCINumberValue& value) {
-  if (IsLong(value)) Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactNumbers.Add(value));
+  if (!IsLong(value)) return;
+  const auto rounded = Marshal::Read<double>(recBuf, field.DataOffset);
+  Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactNumbers.Add({value, rounded}));
 }
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
@@ -135,10 +137,22 @@ std::optional<TOCINumberValue> TOCIRecordSet::AttributeNumber(const TOCIFieldDes
 std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf) {
   if (field.HasParent()) return AttributeNumber(field, recBuf);
   if (field.ExactOffset < 0) return std::nullopt;
-  auto value = FExactNumbers.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
-  if (value && TOCINumber::ToReal(value->Bytes()) != Marshal::Read<double>(recBuf, field.DataOffset))
-    value.reset();
-  return value;
+  const auto value = FExactNumbers.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
+  if (!value || value->Rounded != Marshal::Read<double>(recBuf, field.DataOffset)) return std::nullopt;
+  return value->Number;
+}
+
+bool TOCIRecordSet::MayHaveLongNumber(const TFieldDesc* desc, const uint8_t* recBuf) {
+  const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
+  return field.ExactOffset >= 0 ? Marshal::Read<uint32_t>(recBuf, field.ExactOffset) != 0 : field.HasParent();
+}
+
+std::optional<int> TOCIRecordSet::CompareLongNumbers(const TFieldDesc* desc, const uint8_t* a,
+                                                     const uint8_t* b) {
+  const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
+  const auto numberA = ExactNumber(field, a), numberB = ExactNumber(field, b);
+  if (!numberA || !numberB) return std::nullopt;
+  return TOCINumber::Compare(numberA->Bytes(), numberB->Bytes());
 }
 
 Variant TOCIRecordSet::GetLongNumber(const TFieldDesc* field, const uint8_t* recBuf) {

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "recordstore/compressed_blob.h"
 #include "recordstore/field_desc.h"
@@ -160,6 +161,13 @@ class TData : public TObject {
 
   // --- Decimals that a dtFloat field has rounded. A store may keep them beside their records.
   virtual Variant GetLongNumber(const TFieldDesc*, const uint8_t* /*recBuf*/) { return {}; }  // empty: none
+  // A quick answer for every read: false when there is none for sure.
+  virtual bool MayHaveLongNumber(const TFieldDesc*, const uint8_t* /*recBuf*/) { return false; }
+  // Of two records that are alike as doubles; nothing when one of them has no such decimal.
+  virtual std::optional<int> CompareLongNumbers(const TFieldDesc*, const uint8_t* /*a*/,
+                                                const uint8_t* /*b*/) {
+    return std::nullopt;
+  }
   // Of what the field was just set to; a double gives up what was kept.
   virtual void KeepLongNumber(const TFieldDesc*, uint8_t* /*recBuf*/, const Variant& /*value*/) {}
 

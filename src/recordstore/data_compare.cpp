@@ -326,9 +326,10 @@ int TData::CompareDigits(const Variant& value, const TFieldDesc* field, uint8_t*
 }
 
 int TData::CompareFields(const TFieldDesc* field, uint8_t* a, uint8_t* b, TValueCompareOptions options) {
-  const int order = CompareFieldValue(GetFieldValue(field, a), field, b, options);
+  const int order = CompareValues(GetFieldValue(field, a), GetFieldValue(field, b), options);
   if (order != 0 || field->DataType() != dtFloat) return order;
-  if (GetLongNumber(field, a).IsEmpty() && GetLongNumber(field, b).IsEmpty()) return 0;
+  if (!MayHaveLongNumber(field, a) && !MayHaveLongNumber(field, b)) return 0;
+  if (const auto digits = CompareLongNumbers(field, a, b)) return *digits;
   return CompareDecimals(GetFieldAsVariant(field, a), GetFieldAsVariant(field, b));
 }
 

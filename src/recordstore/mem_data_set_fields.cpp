@@ -255,6 +255,8 @@ bool TMemDataSet::GetFieldData(TField& field, void* buffer, uint16_t& length) {
     const TTimeStamp stamp = MSecsToTimeStamp(std::round(Marshal::Read<double>(buffer)));
     Marshal::WriteInt32(buffer, 0, field.DataType() == ftDate ? stamp.Date : stamp.Time);
   }
+  if (field.DataType() == ftFloat && desc->DataType() == dtFloat && FData->MayHaveLongNumber(desc, recBuf))
+    length = sizeof(TLongNumber);
   return true;
 }
 

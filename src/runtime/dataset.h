@@ -154,7 +154,8 @@ class TDataSet : public TComponent {
   // False for a null. Buffer null only asks. The forms stand in fields.h.
   virtual bool GetFieldData(TField& field, void* buffer, uint16_t& length) = 0;
   virtual void SetFieldData(TField& field, const void* buffer, uint16_t length) = 0;  // null clears
-  // The decimal, or its text, that an ftFloat field's present value was rounded from; empty: it was not.
+  // The decimal, or its text, that an ftFloat field's present value was rounded from; empty: it was not. Asked
+  // for when GetFieldData gave the length of a TLongNumber.
   virtual Variant GetLongNumber(TField&) { return {}; }
   virtual size_t GetFieldDataSize(TField& field);  // bytes of a value's form, terminator included
   virtual Variant GetStateFieldValue(TDataSetState state, TField& field);

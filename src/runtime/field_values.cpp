@@ -165,8 +165,8 @@ void TIntegralField::SetVarValue(const Variant& value) {
 
 // --- Real numbers
 
-static Variant LongNumber(TField& field) {
-  return field.DataType() == ftFloat && field.DataSet() ? field.DataSet()->GetLongNumber(field) : Variant();
+static bool HasLongNumber(const TField& field, uint16_t length) {
+  return length == sizeof(TLongNumber) && field.DataType() == ftFloat;
 }
 
 template <class T, TFieldType Type>
@@ -177,24 +177,27 @@ double TRealFieldOf<T, Type>::AsFloat() {
 
 template <class T, TFieldType Type>
 int64_t TRealFieldOf<T, Type>::AsLargeInt() {
-  const Variant number = LongNumber(*this);
-  return number.IsEmpty() ? RoundHalfEven(AsFloat()) : number.ToInt64();
+  T value;
+  uint16_t length = 0;
+  if (!GetData(&value, length)) return 0;
+  if (HasLongNumber(*this, length))
+    if (const Variant number = DataSet()->GetLongNumber(*this); !number.IsEmpty()) return number.ToInt64();
+  return RoundHalfEven(value);
 }
 
 template <class T, TFieldType Type>
 bool TRealFieldOf<T, Type>::ReadText(String& into) {
   T value;
-  if (!GetData(&value)) {
+  uint16_t length = 0;
+  if (!GetData(&value, length)) {
     into.clear();
     return false;
   }
-  if (Precision >= 15) {
-    const Variant number = LongNumber(*this);
-    if (!number.IsEmpty()) {
+  if (Precision >= 15 && HasLongNumber(*this, length))
+    if (const Variant number = DataSet()->GetLongNumber(*this); !number.IsEmpty()) {
       into = number.ToString();
       return true;
     }
-  }
   // Most columns hold whole numbers; their text needs no memory of its own.
   static constexpr double limits[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                       1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
@@ -208,9 +211,11 @@ bool TRealFieldOf<T, Type>::ReadText(String& into) {
 template <class T, TFieldType Type>
 Variant TRealFieldOf<T, Type>::Value() {
   T value;
-  if (!GetData(&value)) return Variant::Null();
-  Variant number = LongNumber(*this);
-  return number.IsEmpty() ? Variant(value) : number;
+  uint16_t length = 0;
+  if (!GetData(&value, length)) return Variant::Null();
+  if (HasLongNumber(*this, length))
+    if (Variant number = DataSet()->GetLongNumber(*this); !number.IsEmpty()) return number;
+  return value;
 }
 
 template <class T, TFieldType Type>

@@ -8,7 +8,8 @@
 //   ftWideString, ftFixedWideChar  UTF-16 text and a NUL; length in units
 //   ftBytes, ftVarBytes            length in 2 bytes, only for ftVarBytes; the bytes
 //   whole numbers                  their own width; 2 bytes are copied for 1-byte types
-//   ftFloat, ftCurrency, ftExtended, ftSingle    double; float. Also TLongNumber, when a value is set
+//   ftFloat, ftCurrency, ftExtended, ftSingle    double; float. Also TLongNumber, when a value is set;
+//                                  its length beside a double that is read: see GetLongNumber
 //   ftBCD, ftFMTBcd                Currency; TBcd
 //   ftDate, ftTime, ftDateTime     int32 day (1 = 0001-01-01); int32 ms of the day; double ms since that day
 //   ftTimeStamp, ftTimeStampTZ     TSQLTimeStamp; TSQLTimeStampOffset
