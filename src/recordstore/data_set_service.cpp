@@ -164,13 +164,15 @@ String TDataSetService::GetFieldXMLValue(TField& field, const TFieldDesc& desc) 
     case dtExtended:
       return FloatToStr(field.AsFloat(), desc.Length ? std::min<int>(desc.Length, 15) : 15, settings);
     case dtFloat:
+      if (const Variant value = field.Value(); !value.IsFloat())  // it has more digits than a double
+        return StringReplace(value.ToString(), String(1, FormatSettings.DecimalSeparator), u".");
       return desc.Scale && desc.Scale <= 15 ? FloatToFixed(field.AsFloat(), desc.Scale, settings)
                                             : FloatToStr(field.AsFloat(), 15, settings);
     case dtCurrency:
     case dtBCD:
       return CurrToStr(field.AsCurrency(), settings);
     case dtFMTBCD:
-      return BcdToStr(field.AsBCD());
+      return BcdToStr(field.AsBCD(), settings);
     case dtDate:
       return date();
     case dtTime:

@@ -412,7 +412,7 @@ void TData::PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const 
 
 Variant TData::GetFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, bool useRollback) {
   if (GetNull(field, recBuf)) return Variant::Null();
-  if (field->DataType() == dtFloat)
+  if (field->DataType() == dtFloat && MayHaveLongNumber(field, recBuf))
     if (Variant number = GetLongNumber(field, recBuf); !number.IsEmpty()) return number;
   const TFieldValue value = GetFieldValue(field, recBuf);
   return value.IsNull || !value.Data ? Variant::Null() : GetDataAsVariant(value, useRollback);

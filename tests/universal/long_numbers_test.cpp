@@ -1,4 +1,5 @@
 // Numbers of more than 15 digits in the fields that they have by default, which are doubles.
+#include "runtime/scoped_value.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -55,6 +56,17 @@ TEST_F(TLongNumbersTest, OthersAreDoubles) {
     EXPECT_EQ(Field(u"N").AsString(), number);
     EXPECT_TRUE(Field(u"N").Value().IsFloat());
   }
+}
+
+TEST_F(TLongNumbersTest, GoIntoXmlWithAllTheirDigits) {
+  const ScopedValue separator(FormatSettings.DecimalSeparator, u',');
+  Open();
+  Query.Next();
+  const auto xml = [&](StringView name) {
+    return Query.DataSetService()->GetFieldXMLValue(Field(name), *Query.GetFieldDesc(Field(name)));
+  };
+  EXPECT_EQ(xml(u"ID"), u"12345678901234567891");
+  EXPECT_EQ(xml(u"V"), u"0." + String(40, u'3'));
 }
 
 TEST_F(TLongNumbersTest, AreFoundFilteredAndSortedByAllTheirDigits) {
