@@ -10,7 +10,6 @@ static void PrintEmployees(const char* server, int department) {
   Made<TUniConnection> connection;
   connection.SetProviderName(u"Oracle");
   connection.SpecificOptions.SetValue(u"Direct", u"True");  // no Oracle software is needed
-  connection.Options.SetEnableFMTBCD(true);  // numbers of more than 15 digits are exact, not rounded
   connection.SetServer(FromUtf8(server));
   connection.SetUsername(u"scott");
   connection.SetPassword(u"tiger");
