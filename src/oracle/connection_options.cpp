@@ -1,5 +1,5 @@
 #include "oracle/oci_connection.h"
-#include "oracle/option_table.h"
+#include "provider/option_table.h"
 #include "runtime/text.h"
 
 namespace tervak {

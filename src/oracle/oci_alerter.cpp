@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "oracle/option_table.h"
+#include "provider/option_table.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {

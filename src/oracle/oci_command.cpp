@@ -2,11 +2,11 @@
 
 #include "oracle/change_notification.h"
 #include "oracle/oci_sql_info.h"
-#include "oracle/option_table.h"
 #include "oracle/ora_data_types.h"
 #include "oracle/sql_line_breaks.h"
 #include "oranet/oci_text.h"
 #include "oranet/ora_parser.h"
+#include "provider/option_table.h"
 #include "runtime/scoped_value.h"
 #include "runtime/text.h"
 

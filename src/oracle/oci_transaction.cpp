@@ -1,8 +1,8 @@
 #include "oracle/oci_transaction.h"
 
 #include "oracle/oci_connection.h"
-#include "oracle/option_table.h"
 #include "oracle/safe_names.h"
+#include "provider/option_table.h"
 #include "runtime/text.h"
 
 namespace tervak {

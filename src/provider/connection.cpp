@@ -1,8 +1,7 @@
 #include "provider/connection.h"
 
-#include <variant>
-
 #include "provider/alerter.h"
+#include "provider/option_table.h"
 #include "runtime/scoped_value.h"
 
 namespace tervak {
@@ -59,83 +58,36 @@ void TCRConnection::ForgetOwner() {
 
 // --- Properties
 
-namespace {
-
-using TOption = std::variant<String*, bool*, int*, TCRSocksVersion*>;
-
-void Store(const Variant& value, String& into) { into = value.ToString(); }
-void Store(const Variant& value, bool& into) { into = value.ToBoolean(); }
-void Store(const Variant& value, int& into) { into = value.ToInt32(); }
-void Store(const Variant& value, TCRSocksVersion& into) {
-  into = static_cast<TCRSocksVersion>(value.ToInt32());
-}
-void Load(const TCRSocksVersion& from, Variant& value) { value = static_cast<int>(from); }
-template <class T>
-void Load(const T& from, Variant& value) {
-  value = from;
-}
-
-}  // namespace
-
 // The options that are kept as they are set.
 struct TCRConnection::TOptions {
-  static TOption Find(int propId, TCRConnection& c) {
-    switch (propId) {
-      case prAutoCommit:
-        return &c.FAutoCommit;
-      case prConvertEOL:
-        return &c.FConvertEOL;
-      case prDisconnectedMode:
-        return &c.FDisconnectedMode;
-      case prEnableBCD:
-        return &c.FEnableBCD;
-      case prEnableFMTBCD:
-        return &c.FEnableFMTBCD;
-      case prExtraOptionFlag:
-        return &c.FExtraOptionFlag;
-      case prUseHttp:
-        return &c.FHttpOptions.Enabled;
-      case prHttpUrl:
-        return &c.FHttpOptions.Url;
-      case prHttpUsername:
-        return &c.FHttpOptions.Username;
-      case prHttpPassword:
-        return &c.FHttpOptions.Password;
-      case prHttpTrustServerCertificate:
-        return &c.FHttpOptions.TrustServerCertificate;
-      case prProxyHostname:
-        return &c.FProxyOptions.Hostname;
-      case prProxyPort:
-        return &c.FProxyOptions.Port;
-      case prProxyUsername:
-        return &c.FProxyOptions.Username;
-      case prProxyPassword:
-        return &c.FProxyOptions.Password;
-      case prProxySocksVersion:
-        return &c.FProxyOptions.SocksVersion;
-      case prProxyResolveDNS:
-        return &c.FProxyOptions.ResolveDNS;
-      case prUseSSL:
-        return &c.FSSLOptions.Enabled;
-      case prSSLCA:
-        return &c.FSSLOptions.CA;
-      case prSSLCert:
-        return &c.FSSLOptions.Cert;
-      case prSSLKey:
-        return &c.FSSLOptions.Key;
-      case prSSLCipher:
-        return &c.FSSLOptions.Cipher;
-      case prSSLIgnoreServerCertificateValidity:
-        return &c.FSSLOptions.IgnoreServerCertificateValidity;
-      case prSSLIgnoreServerCertificateConstraints:
-        return &c.FSSLOptions.IgnoreServerCertificateConstraints;
-      case prSSLTrustServerCertificate:
-        return &c.FSSLOptions.TrustServerCertificate;
-      case prSSLIgnoreServerCertificateInsecurity:
-        return &c.FSSLOptions.IgnoreServerCertificateInsecurity;
-    }
-    UnknownProperty(propId);
-  }
+  using C = TCRConnection;
+  static constexpr TOptionRow<C> General[] = {{prAutoCommit, &C::FAutoCommit},
+                                              {prConvertEOL, &C::FConvertEOL},
+                                              {prDisconnectedMode, &C::FDisconnectedMode},
+                                              {prEnableBCD, &C::FEnableBCD},
+                                              {prEnableFMTBCD, &C::FEnableFMTBCD},
+                                              {prExtraOptionFlag, &C::FExtraOptionFlag}};
+  static constexpr TOptionRow<THttpOptions> Http[] = {
+      {prUseHttp, &THttpOptions::Enabled},
+      {prHttpUrl, &THttpOptions::Url},
+      {prHttpUsername, &THttpOptions::Username},
+      {prHttpPassword, &THttpOptions::Password},
+      {prHttpTrustServerCertificate, &THttpOptions::TrustServerCertificate}};
+  static constexpr TOptionRow<TProxyOptions> Proxy[] = {{prProxyHostname, &TProxyOptions::Hostname},
+                                                        {prProxyPort, &TProxyOptions::Port},
+                                                        {prProxyUsername, &TProxyOptions::Username},
+                                                        {prProxyPassword, &TProxyOptions::Password},
+                                                        {prProxyResolveDNS, &TProxyOptions::ResolveDNS}};
+  static constexpr TOptionRow<TSSLOptions> SSL[] = {
+      {prUseSSL, &TSSLOptions::Enabled},
+      {prSSLCA, &TSSLOptions::CA},
+      {prSSLCert, &TSSLOptions::Cert},
+      {prSSLKey, &TSSLOptions::Key},
+      {prSSLCipher, &TSSLOptions::Cipher},
+      {prSSLIgnoreServerCertificateValidity, &TSSLOptions::IgnoreServerCertificateValidity},
+      {prSSLIgnoreServerCertificateConstraints, &TSSLOptions::IgnoreServerCertificateConstraints},
+      {prSSLTrustServerCertificate, &TSSLOptions::TrustServerCertificate},
+      {prSSLIgnoreServerCertificateInsecurity, &TSSLOptions::IgnoreServerCertificateInsecurity}};
 };
 
 bool TCRConnection::SetProp(int propId, const Variant& value) {
@@ -159,9 +111,16 @@ bool TCRConnection::SetProp(int propId, const Variant& value) {
     case prDefaultSortType:
       FDefaultSortType = static_cast<uint8_t>(value.ToInt32());
       return true;
+    case prProxySocksVersion:
+      FProxyOptions.SocksVersion = static_cast<TCRSocksVersion>(value.ToInt32());
+      return true;
   }
-  std::visit([&](auto* option) { Store(value, *option); }, TOptions::Find(propId, *this));
-  return true;
+  if (SetOption<TCRConnection>(TOptions::General, *this, propId, value) ||
+      SetOption<THttpOptions>(TOptions::Http, FHttpOptions, propId, value) ||
+      SetOption<TProxyOptions>(TOptions::Proxy, FProxyOptions, propId, value) ||
+      SetOption<TSSLOptions>(TOptions::SSL, FSSLOptions, propId, value))
+    return true;
+  UnknownProperty(propId);
 }
 
 bool TCRConnection::GetProp(int propId, Variant& value) {
@@ -179,13 +138,20 @@ bool TCRConnection::GetProp(int propId, Variant& value) {
     case prIsolationLevel:
       value = int{FIsolationLevel};
       return true;
+    case prProxySocksVersion:
+      value = static_cast<int>(FProxyOptions.SocksVersion);
+      return true;
     case prConnectionTimeout:
     case prMaxStringSize:
       value = 0;
       return true;
   }
-  std::visit([&](const auto* option) { Load(*option, value); }, TOptions::Find(propId, *this));
-  return true;
+  if (GetOption<TCRConnection>(TOptions::General, *this, propId, value) ||
+      GetOption<THttpOptions>(TOptions::Http, FHttpOptions, propId, value) ||
+      GetOption<TProxyOptions>(TOptions::Proxy, FProxyOptions, propId, value) ||
+      GetOption<TSSLOptions>(TOptions::SSL, FSSLOptions, propId, value))
+    return true;
+  UnknownProperty(propId);
 }
 
 // --- SQL rules and internal commands
