@@ -181,6 +181,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void MoveRecords(TBlockHeader* block, int rows);
   std::optional<TOCINumberValue> ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
   std::optional<TOCINumberValue> AttributeNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
+  void PutAttributeNumber(const TOCIFieldDesc& field, uint8_t* recBuf, const Variant& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);

@@ -160,26 +160,35 @@ Variant TOCIRecordSet::GetLongNumber(const TFieldDesc* field, const uint8_t* rec
   return number ? OraNumberToDecimal(number->Bytes()) : Variant();
 }
 
+// Of a value that is no double from the start.
+static std::optional<TOCINumberValue> NumberOf(const Variant& value) {
+  if (value.IsFloat() || !(value.IsNumeric() || value.IsStr())) return std::nullopt;
+  try {
+    return value.IsStr() ? StrToOraNumber(value.ToString()) : TOCINumber::FromBCD(value.ToBcd());
+  } catch (const EConvertError&) {
+    return std::nullopt;  // a double that is no NUMBER: the server will say so
+  }
+}
+
 void TOCIRecordSet::KeepLongNumber(const TFieldDesc* desc, uint8_t* recBuf, const Variant& value) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
-  const bool isAttribute = field.HasParent() && field.DBType == odNumber;
-  if (field.ExactOffset < 0 && !isAttribute) return;
-  if (!isAttribute) Marshal::Write<uint32_t>(recBuf, field.ExactOffset, 0);
-  if (value.IsFloat() || !(value.IsNumeric() || value.IsStr())) return;
-  TOCINumberValue number;
-  try {
-    number = value.IsStr() ? StrToOraNumber(value.ToString()) : TOCINumber::FromBCD(value.ToBcd());
-  } catch (const EConvertError&) {
-    return;  // a double that is no NUMBER: the server will say so
-  }
-  double real = TOCINumber::ToReal(number.Bytes());
-  if (isAttribute)
-    real = TOCINumber::ToReal(TOCINumber::FromReal(real).Bytes());  // as it went into the object
+  if (field.HasParent()) return PutAttributeNumber(field, recBuf, value);
+  if (field.ExactOffset < 0) return;
+  Marshal::Write<uint32_t>(recBuf, field.ExactOffset, 0);
+  const auto number = NumberOf(value);
   // Else the field has rounded it to the column's scale.
-  if (real != Marshal::Read<double>(GetFieldValue(desc, recBuf).Data)) return;
-  if (!isAttribute) return KeepExactValue(field, recBuf, number);
-  const String text = OraNumberToStr(number.Bytes());
-  PutChildField(desc, recBuf, {text.data(), static_cast<int>(text.size()), dtWideString});
+  if (number && TOCINumber::ToReal(number->Bytes()) == Marshal::Read<double>(recBuf, field.DataOffset))
+    KeepExactValue(field, recBuf, *number);
+}
+
+void TOCIRecordSet::PutAttributeNumber(const TOCIFieldDesc& field, uint8_t* recBuf, const Variant& value) {
+  const auto number = field.DBType == odNumber ? NumberOf(value) : std::nullopt;
+  if (!number) return;
+  const TOCINumberValue rounded = TOCINumber::FromReal(TOCINumber::ToReal(number->Bytes()));  // is there now
+  if (TOCINumber::ToReal(rounded.Bytes()) != Marshal::Read<double>(GetFieldValue(&field, recBuf).Data))
+    return;
+  const String text = OraNumberToStr(number->Bytes());
+  PutChildField(&field, recBuf, {text.data(), static_cast<int>(text.size()), dtWideString});
 }
 
 static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {

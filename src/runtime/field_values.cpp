@@ -165,8 +165,10 @@ void TIntegralField::SetVarValue(const Variant& value) {
 
 // --- Real numbers
 
-static bool HasLongNumber(const TField& field, uint16_t length) {
-  return length == sizeof(TLongNumber) && field.DataType() == ftFloat;
+// For a value that was read with this length; empty when a double holds all of it.
+static Variant LongNumber(TField& field, uint16_t length) {
+  const bool mayHave = length == sizeof(TLongNumber) && field.DataType() == ftFloat;
+  return mayHave ? field.DataSet()->GetLongNumber(field) : Variant();
 }
 
 template <class T, TFieldType Type>
@@ -180,8 +182,7 @@ int64_t TRealFieldOf<T, Type>::AsLargeInt() {
   T value;
   uint16_t length = 0;
   if (!GetData(&value, length)) return 0;
-  if (HasLongNumber(*this, length))
-    if (const Variant number = DataSet()->GetLongNumber(*this); !number.IsEmpty()) return number.ToInt64();
+  if (const Variant number = LongNumber(*this, length); !number.IsEmpty()) return number.ToInt64();
   return RoundHalfEven(value);
 }
 
@@ -193,8 +194,8 @@ bool TRealFieldOf<T, Type>::ReadText(String& into) {
     into.clear();
     return false;
   }
-  if (Precision >= 15 && HasLongNumber(*this, length))
-    if (const Variant number = DataSet()->GetLongNumber(*this); !number.IsEmpty()) {
+  if (Precision >= 15)
+    if (const Variant number = LongNumber(*this, length); !number.IsEmpty()) {
       into = number.ToString();
       return true;
     }
@@ -213,8 +214,7 @@ Variant TRealFieldOf<T, Type>::Value() {
   T value;
   uint16_t length = 0;
   if (!GetData(&value, length)) return Variant::Null();
-  if (HasLongNumber(*this, length))
-    if (Variant number = DataSet()->GetLongNumber(*this); !number.IsEmpty()) return number;
+  if (Variant number = LongNumber(*this, length); !number.IsEmpty()) return number;
   return value;
 }
 
