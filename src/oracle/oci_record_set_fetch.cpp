@@ -115,6 +115,7 @@ void TOCIRecordSet::AllocFetchBuffer() {
   FTimes.clear();
   FXmls.clear();
   FFetchBufferRowSize = 0;
+  bool hasZone = false;  // one question to the server serves all columns
   const Ref<TOCISvcCtx>& svcCtx = Command().Connection().SvcCtx();
   for (TFieldDesc* desc : *FFields) {
     if (desc->FieldDescKind != fdkData || desc->HasParent() || desc->ActualFieldNo < 0) continue;
@@ -125,7 +126,8 @@ void TOCIRecordSet::AllocFetchBuffer() {
       FFetchBufferRowSize += slot + (slot & 1);
     }
     if (column.Action == TFetchColumn::SQLTime || column.Action == TFetchColumn::TimeText) {
-      if (IsLocalWithOffset(field)) FSessionZone = TSessionZone::Read(Command().Connection());
+      if (IsLocalWithOffset(field) && !std::exchange(hasZone, true))
+        FSessionZone = TSessionZone::Read(Command().Connection());
       column.Objects = static_cast<int>(FTimes.size());
       for (int i = 0; i < FFetchRows; ++i) {
         FTimes.push_back(NewShared<TOraTimeStamp>(field.SubDataType()));

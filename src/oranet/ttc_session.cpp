@@ -689,13 +689,10 @@ uint64_t TTCSession::LobRead(Bytes& locator, uint16_t type, uint64_t offset, uin
   return AsNetError([&]() -> uint64_t {
     if (amount == 0) return 0;
     Bytes data;
-    FImpl->LobCall(locator,
-                   {.Operation = loRead,
-
-                    .Offset = offset,
-                    .HasAmount = true,
-                    .Amount = static_cast<int64_t>(amount)},
-                   &data, kNoMoreRows);
+    FImpl->LobCall(
+        locator,
+        {.Operation = loRead, .Offset = offset, .HasAmount = true, .Amount = static_cast<int64_t>(amount)},
+        &data, kNoMoreRows);
     if (type != otClob && type != otCFile) {
       into.insert(into.end(), data.begin(), data.end());
       return data.size();
@@ -727,7 +724,6 @@ Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, uint32_t durat
   return AsNetError([&] {
     Bytes locator(kLocatorSize);
     FImpl->LobCall(locator, {.Operation = loCreateTemporary,
-
                              .Offset = form,
                              .SecondOffset = type,
                              .SecondLength = duration,

@@ -37,9 +37,8 @@ class TOCINumber {
   // Raises "'%s' is not a valid Oracle Number value", also for more digits than fit.
   static TOCINumberValue Parse(StringView text);
 
-  static bool TryToInt(std::span<const uint8_t> value,
-                       int64_t& into);                   // cut towards 0; out of range gives false and
-                                                         // the nearest bound
+  // Cut towards 0; out of range gives false and the nearest bound.
+  static bool TryToInt(std::span<const uint8_t> value, int64_t& into);
   static int64_t ToInt(std::span<const uint8_t> value);  // likewise; out of range raises, with all digits
   static double ToReal(std::span<const uint8_t> value);  // the nearest one
   static int Digits(std::span<const uint8_t> value);  // from the first to the last that is not 0; 0 has none
