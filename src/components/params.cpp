@@ -1,5 +1,7 @@
 #include "components/params.h"
 
+#include <cmath>
+
 #include "components/dataset.h"
 #include "runtime/timestamp_offset.h"
 
@@ -151,6 +153,9 @@ Variant Converted(const Variant& value, TVarType kind) {
   }
   Variant made = value.ChangeType(kind);
   if (!made.IsNumeric() || made.Type() == varBoolean || (made.IsFloat() && value.IsFloat())) return made;
+  // Most numbers need no decimals to tell: an integer fits, or was refused, and a double has 15 digits.
+  if (value.IsOrdinal() && (made.IsOrdinal() || (made.IsFloat() && std::fabs(made.ToDouble()) < 1e15)))
+    return made;
   bool isSame = false;
   Quietly([&] { isSame = BcdCompare(made.ToBcd(), value.ToBcd()) == 0; });
   return isSame ? made : value;

@@ -1,6 +1,8 @@
 // Metadata, dumps, loaders and alerters on a universal connection.
 #include <unistd.h>
 
+#include <span>
+
 #include "components/alerter.h"
 #include "runtime/scoped_value.h"
 #include "runtime/timestamp_offset.h"
@@ -17,6 +19,29 @@ class UniversalTools : public TUniversalTest {
   void Run(const String& sql) {
     Statement.SetSQL(sql);
     Statement.Execute();
+  }
+  // Calls `load` for the direct path, too, which needs the client library. The table is empty each time.
+  template <class F>
+  void ForBothPaths(const String& table, F&& load) {
+    for (const bool directPath : {false, true}) {
+      Connection.Disconnect();
+      Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
+      if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+      Made<TUniLoader> loader;
+      loader.SetConnection(&Connection);
+      loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
+      loader.TableName = table;
+      load(loader);
+      Run(u"delete from " + table);
+    }
+  }
+  // A row for each value: its number, and the value in all other columns.
+  static void PutRows(TDALoader& loader, std::span<const Variant> values) {
+    for (int row = 1; row <= static_cast<int>(values.size()); ++row) {
+      loader.PutColumnData(0, row, row);
+      for (int column = 1; column < static_cast<int>(loader.Columns().Count()); ++column)
+        loader.PutColumnData(column, row, values[row - 1]);
+    }
   }
 };
 
@@ -274,47 +299,22 @@ TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
   const Variant times[] = {StrToSQLTimeStampOffset(u"2024-02-29 13:45:59 +05:30", 3),
                            u"2024-02-29 13:45:59 +05:30", u"2024-02-29 13:45:59.123456789 +05:30",
                            u"2024-02-29 08:15:59"};
-  for (const bool directPath : {false, true}) {
-    Connection.Disconnect();
-    Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
-    if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+  ForBothPaths(u"flights", [&](TUniLoader& loader) {
     Run(u"alter session set time_zone = '+02:00'");  // of times without a zone
-    Made<TUniLoader> loader;
-    loader.SetConnection(&Connection);
-    loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
-    loader.TableName = u"flights";
-    loader.OnPutData = [&](TDALoader& l) {
-      for (int row = 1; row <= 4; ++row) {
-        l.PutColumnData(0, row, row);
-        for (const int column : {1, 2}) l.PutColumnData(column, row, times[row - 1]);
-      }
-    };
+    loader.OnPutData = [&](TDALoader& l) { PutRows(l, times); };
     loader.Load();
     EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(l, 'HH24:MI') from flights order by id"),
               u"13:45 +05:30,10:15;13:45 +05:30,10:15;13:45 +05:30,10:15;08:15 +02:00,08:15");
-    Run(u"delete from flights");
-  }
+  });
 }
 
 // The session's zone may be a region; then each value has the offset of its own date.
 TEST_F(UniversalTools, TimesWithoutAZoneFollowTheSummerTimeOfTheSession) {
   Run(u"create table seasons (id number(1), z timestamp with time zone, l timestamp with local time zone)");
   const Variant times[] = {u"2024-01-15 12:00:00", Variant::Date(EncodeDate(2024, 7, 15) + 0.5)};
-  for (const bool directPath : {false, true}) {
-    Connection.Disconnect();
-    Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
-    if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+  ForBothPaths(u"seasons", [&](TUniLoader& loader) {
     Run(u"alter session set time_zone = 'Europe/Berlin'");
-    Made<TUniLoader> loader;
-    loader.SetConnection(&Connection);
-    loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
-    loader.TableName = u"seasons";
-    loader.OnPutData = [&](TDALoader& l) {
-      for (int row = 1; row <= 2; ++row) {
-        l.PutColumnData(0, row, row);
-        for (const int column : {1, 2}) l.PutColumnData(column, row, times[row - 1]);
-      }
-    };
+    loader.OnPutData = [&](TDALoader& l) { PutRows(l, times); };
     loader.Load();
     EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(l, 'HH24:MI') from seasons order by id"),
               u"12:00 +01:00,12:00;12:00 +02:00,12:00");
@@ -323,32 +323,20 @@ TEST_F(UniversalTools, TimesWithoutAZoneFollowTheSummerTimeOfTheSession) {
     for (; !Query.Eof(); Query.Next())
       EXPECT_EQ(Query.Fields()[0]->AsString().substr(11, 5), u"12:00") << Query.GetRecNo();
     Query.Close();
-    Run(u"delete from seasons");
-  }
+  });
 }
 
 TEST_F(UniversalTools, ALoaderReadsTextForBytesAsHexadecimal) {
   Run(u"create table keys (id number(1), k raw(4))");
-  for (const bool directPath : {false, true}) {
-    Connection.Disconnect();
-    Connection.SpecificOptions.SetValue(u"Direct", directPath ? u"False" : u"True");
-    if (directPath) Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
-    Made<TUniLoader> loader;
-    loader.SetConnection(&Connection);
-    loader.SpecificOptions.SetValue(u"DirectPath", directPath ? u"True" : u"False");
-    loader.TableName = u"keys";
+  ForBothPaths(u"keys", [&](TUniLoader& loader) {
     const Variant values[] = {u"00fF", Bytes{0x31, 0x32}, u""};
     loader.OnPutData = [&](TDALoader& l) {
-      for (int row = 1; row <= 3; ++row) {
-        l.PutColumnData(0, row, row);
-        l.PutColumnData(1, row, values[row - 1]);
-      }
+      PutRows(l, values);
       EXPECT_EQ(MessageOf([&] { l.PutColumnData(1, 3, u"word"); }), u"Cannot convert data for K column");
     };
     loader.Load();
     EXPECT_EQ(Rows(u"select rawtohex(k) from keys order by id"), u"00FF;3132;");
-    Run(u"delete from keys");
-  }
+  });
 }
 
 TEST_F(UniversalTools, ALoaderKeepsEveryDigit) {
