@@ -239,9 +239,9 @@ void TOCIRecordSet::Disconnect() {
   StopFetch();
   if (FHasBlobFields)
     for (TItemHeader* item = FFirstItem; item; item = item->Next)
-      for (const TFieldDesc* field : *FFields)
-        if (field->IsBlob() && !field->HasParent())
-          if (TSharedObject* blob = GetFieldObject(field, item->Record())) blob->Disconnect();
+      ForBlobs([&](const TFieldDesc* field) {
+        if (TSharedObject* blob = GetFieldObject(field, item->Record())) blob->Disconnect();
+      });
   TCRRecordSet::Disconnect();
 }
 

@@ -277,7 +277,7 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
         value->AfterFetchOfNull();
       else
         value->AfterFetch();
-    } else if (IsBoundAsNumber()) {
+    } else if (IsBoundAsNumber() && IsIntegerType(FDataType)) {  // the others take any number
       try {
         GetItemValue(index);
       } catch (const ERangeError& error) {
