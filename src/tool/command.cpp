@@ -1,6 +1,6 @@
 #include "tool/command.h"
 
-#include "runtime/console.h"
+#include "tool/console.h"
 
 namespace tervak {
 

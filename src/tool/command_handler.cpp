@@ -1,7 +1,7 @@
 #include "tool/command_handler.h"
 
-#include "runtime/console.h"
 #include "tool/commands.h"
+#include "tool/console.h"
 #include "tool/help.h"
 #include "tool/logon_text.h"
 
@@ -60,7 +60,8 @@ void TCommandHandler::Start() {
   String prompt(kPrompt);
   while (std::optional<String> line = console.ReadLine(prompt)) {
     const bool gathering = !FStatement.Text().empty();
-    if (!gathering && line->starts_with(u'\uFEFF')) line->erase(0, 1);  // each file piped in may have its mark
+    if (!gathering && line->starts_with(u'\uFEFF'))
+      line->erase(0, 1);                                        // each file piped in may have its mark
     const String word(CodeOf(FStatement.Text()).substr(0, 4));  // tells whether it is a CONNECT
     if (!Trim(*line).empty() && !HoldsLogon(word + u' ' + *line)) console.Remember(*line);
     const String lower = AnsiLowerCase(Trim(*line));

@@ -1,5 +1,5 @@
-#include "runtime/console.h"
 #include "tool/commands.h"
+#include "tool/console.h"
 #include "tool/data_operator.h"
 #include "tool/help.h"
 

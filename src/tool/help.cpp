@@ -1,7 +1,7 @@
 #include "tool/help.h"
 
-#include "runtime/console.h"
 #include "runtime/datetime.h"
+#include "tool/console.h"
 #include "tool/text_util.h"
 
 namespace tervak {

@@ -2,12 +2,12 @@
 #include <filesystem>
 #include <optional>
 
-#include "runtime/console.h"
 #include "runtime/file_name.h"
 #include "runtime/hex.h"
 #include "runtime/scoped_value.h"
 #include "tool/block_text_reader.h"
 #include "tool/commands.h"
+#include "tool/console.h"
 #include "tool/data_operator.h"
 #include "tool/line_splitter.h"
 #include "tool/load_statement.h"

@@ -1,8 +1,8 @@
 #include "tool/logger.h"
 
-#include "runtime/console.h"
 #include "runtime/datetime.h"
 #include "runtime/streams.h"
+#include "tool/console.h"
 
 namespace tervak {
 

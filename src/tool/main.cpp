@@ -1,9 +1,9 @@
 #include <cstdio>
 
-#include "runtime/console.h"
 #include "runtime/file_name.h"
 #include "tool/application.h"
 #include "tool/command.h"
+#include "tool/console.h"
 #include "tool/data_operator.h"
 
 namespace {

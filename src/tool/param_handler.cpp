@@ -1,8 +1,8 @@
 #include "tool/param_handler.h"
 
-#include "runtime/console.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
+#include "tool/console.h"
 #include "tool/data_operator.h"
 #include "tool/logon_text.h"
 

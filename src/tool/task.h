@@ -3,9 +3,9 @@
 
 #include <span>
 
-#include "runtime/console.h"
 #include "runtime/threads.h"
 #include "tool/command.h"
+#include "tool/console.h"
 
 namespace tervak {
 

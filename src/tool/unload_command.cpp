@@ -1,7 +1,7 @@
-#include "runtime/console.h"
 #include "runtime/scoped_value.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
+#include "tool/console.h"
 #include "tool/data_operator.h"
 #include "tool/result_columns.h"
 #include "tool/task.h"

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
 
-#include <fstream>
 #include <sstream>
 
+#include "recording_file.h"
 #include "runtime/hex.h"
 #include "runtime/text.h"
 
@@ -38,8 +38,7 @@ TEST(LogonKeys, Sha1LogonReproducesTheRecordedPassword) {
 
 // Accepted logons: a name, then password, salt, both session keys, the encrypted password, the server's proof.
 TEST(LogonKeys, RecordedServersProveThePassword) {
-  std::ifstream file("../shared/recordings/sha1-logon-vectors.txt");
-  if (!file) GTEST_SKIP() << "no recordings here";
+  std::ifstream file = OpenRecording("sha1-logon-vectors.txt");
   int logons = 0;
   for (std::string line; std::getline(file, line);) {
     std::istringstream words(line);

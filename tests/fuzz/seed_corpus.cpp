@@ -1,4 +1,4 @@
-// Makes inputs for the fuzz target out of recorded answers, where they are at hand:
+// Makes inputs for the fuzz target out of recorded answers:
 //   fuzz_seeds FOLDER
 // fuzz_target.cpp tells what the first two bytes mean.
 #include <iostream>

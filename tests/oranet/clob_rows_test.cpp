@@ -29,7 +29,6 @@ class ClobRows : public testing::Test {
  protected:
   void SetUp() override {
     FMessages = ReadRecording("11.2-thin-clob-with-data.txt");
-    if (FMessages.empty()) GTEST_SKIP() << "no recordings here";
     Bytes accept(32);
     accept[1] = 32;
     accept[4] = 2;

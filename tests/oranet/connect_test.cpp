@@ -26,7 +26,6 @@ class Listener : public testing::TestWithParam<TListenerCase> {};
 
 TEST_P(Listener, IsUnderstood) {
   TScript script(ReadRecording(GetParam().File));
-  if (!script.Size()) GTEST_SKIP() << "no recordings here";
   Made<TScriptedHandler> handler(script);
   TNetPacketStream stream;
   int connects = 0;

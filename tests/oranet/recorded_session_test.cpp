@@ -100,7 +100,6 @@ class NativeSession : public testing::TestWithParam<TNativeSession> {};
 TEST_P(NativeSession, IsReadToTheLastByte) {
   const TNativeSession& session = GetParam();
   std::vector<TRecordedPacket> fromServer, packets = ReadRecording(session.File);
-  if (packets.empty()) GTEST_SKIP() << "no recordings here";
   packets.resize(std::min(packets.size(), session.Last));
   packets.erase(packets.begin(), packets.begin() + static_cast<ptrdiff_t>(session.First));
   for (const TRecordedPacket& packet : packets) {
@@ -191,7 +190,6 @@ class Images : public TCellObjects {
 // A query and its fetch, messages without packets around them. The XML is stored in binary.
 TEST(NativeMessages, XmlTypeValuesAreObjects) {
   const std::vector<TRecordedPacket> messages = ReadRecording("11.2-native-xmltype-and-block.txt");
-  if (messages.empty()) GTEST_SKIP() << "no recordings here";
   std::vector<TRecordedPacket> packets{{true, Bytes(32)}};
   packets[0].Data[1] = 32;
   packets[0].Data[4] = 2;

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <sstream>
 
+#include "recording_file.h"
 #include "runtime/hex.h"
 #include "runtime/text.h"
 #include "transport/io_handler.h"
@@ -18,9 +18,9 @@ struct TRecordedPacket {
   Bytes Data;  // with the packet's header, unless the recording has none
 };
 
-// Empty where the recordings are not at hand. Lines with unknown bytes are left out.
+// Lines with unknown bytes are left out.
 inline std::vector<TRecordedPacket> ReadRecording(const std::string& name) {
-  std::ifstream file("../shared/recordings/" + name);
+  std::ifstream file = OpenRecording(name);
   std::vector<TRecordedPacket> packets;
   for (std::string line; std::getline(file, line);) {
     std::istringstream words(line);

@@ -185,7 +185,6 @@ class Replay : public testing::TestWithParam<TRecordedSession> {
 
 TEST_P(Replay, SaysAndUnderstandsWhatWasRecorded) {
   Prepare();
-  if (FPackets.empty()) GTEST_SKIP() << "no recordings here";
   FixedRandom random(Random);
   Made<TScriptedHandler> handler(*Script);
   TConnectSettings settings;
@@ -262,7 +261,6 @@ TEST_P(Replay, SaysAndUnderstandsWhatWasRecorded) {
 
 TEST_P(Replay, PassesOverAnUnknownMessage) {
   Prepare();
-  if (FPackets.empty()) GTEST_SKIP() << "no recordings here";
   for (TRecordedPacket& packet : FPackets)
     if (const size_t at = Find(packet.Data, "\x17\x05\x01\x01\x10");
         packet.FromServer && at < packet.Data.size())

@@ -6,9 +6,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <sstream>
 
+#include "recording_file.h"
 #include "server/server.h"
 
 namespace tervak {
@@ -26,15 +26,12 @@ struct Recorded {
   std::string type, data;
 };
 
-// The lines of a file that are no comments; none where the recordings are missing.
+// The lines of a file that are no comments.
 std::vector<std::string> Lines(const std::string& name) {
   std::vector<std::string> all;
-  std::string folder = "..";
-  for (int up = 0; up < 6 && all.empty(); ++up, folder += "/..") {
-    std::ifstream file(folder + "/shared/recordings/" + name + ".txt");
-    for (std::string line; std::getline(file, line);)
-      if (!line.empty() && line[0] != '#') all.push_back(line);
-  }
+  std::ifstream file = OpenRecording(name + ".txt");
+  for (std::string line; std::getline(file, line);)
+    if (!line.empty() && line[0] != '#') all.push_back(line);
   return all;
 }
 
@@ -352,7 +349,6 @@ class RecordedClient : public testing::Test {
 };
 
 TEST_F(RecordedClient, OfANewServerGetsAnswersAsItsOwnServerGave) {
-  if (Recording("23ai-dml-and-query").empty()) GTEST_SKIP() << "no recordings here";
   StandInServer::Options options;
   options.level = 24;
   Start(options);
@@ -393,7 +389,6 @@ TEST_F(RecordedClient, OfANewServerGetsAnswersAsItsOwnServerGave) {
 }
 
 TEST_F(RecordedClient, OfAnOldServerGetsClobDataWithTheRows) {
-  if (Recording("23ai-dml-and-query").empty()) GTEST_SKIP() << "no recordings here";
   StandInServer::Options options;
   options.level = 6;
   options.users["XXXXXXX"] = "x";
@@ -434,7 +429,6 @@ TEST_F(RecordedClient, OfAnOldServerGetsClobDataWithTheRows) {
 }
 
 TEST_F(RecordedClient, IsRefusedAFieldTooManyOrTooFew) {
-  if (Recording("23ai-dml-and-query").empty()) GTEST_SKIP() << "no recordings here";
   StandInServer::Options options;
   options.level = 24;
   Start(options);

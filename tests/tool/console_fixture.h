@@ -5,8 +5,8 @@
 
 #include <deque>
 
-#include "runtime/console.h"
 #include "runtime/text.h"
+#include "tool/console.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "runtime/line_editor.h"
+#include "tool/line_editor.h"
 
 #include <histedit.h>
 
@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <cwchar>
 
-#include "runtime/terminal.h"
+#include "tool/terminal.h"
 
 namespace tervak {
 namespace {

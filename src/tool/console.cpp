@@ -1,4 +1,4 @@
-#include "runtime/console.h"
+#include "tool/console.h"
 
 #include <fcntl.h>
 #include <sys/ioctl.h>
@@ -9,10 +9,10 @@
 #include <utility>
 
 #include "runtime/exceptions.h"
-#include "runtime/line_editor.h"
 #include "runtime/scoped_value.h"
-#include "runtime/terminal.h"
 #include "runtime/text.h"
+#include "tool/line_editor.h"
+#include "tool/terminal.h"
 
 namespace tervak {
 

@@ -1,24 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "runtime/console.h"
 #include "runtime/exceptions.h"
 #include "runtime/threads.h"
 
 namespace tervak {
 namespace {
-
-TEST(Console, TextLosesItsCRWhereAnLFFollowsAndRawBytesPass) {
-  TConsole& console = TConsole::Get();
-  AnsiString out;
-  console.Output = [&](AnsiView bytes) { out += bytes; };
-  console.Write(u"a\r\nb\rc\r");
-  console.Write(u"\nd\r");
-  console.Write(u"e");
-  console.WriteLine(u"\u00E4");
-  console.WriteRaw("x\r\ny");
-  console.Output = nullptr;
-  EXPECT_EQ(out, "a\nb\rc\nd\re\xC3\xA4\nx\r\ny");
-}
 
 TEST(MainQueue, RunsInOrderSkipsWhatWasTakenBackAndCarriesErrors) {
   std::vector<int> ran;

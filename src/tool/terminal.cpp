@@ -1,4 +1,4 @@
-#include "runtime/terminal.h"
+#include "tool/terminal.h"
 
 #include <unistd.h>
 
