@@ -1,6 +1,7 @@
 #include "oracle/direct_path.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "oracle/oci_sql_info.h"
 #include "oracle/ora_date.h"
@@ -191,6 +192,17 @@ static AnsiString TimeToText(const Variant& value, bool hasZone) {
   return WideToAnsi(time->GetAsString());
 }
 
+// With every digit that the value needs.
+static AnsiString NumberToText(const Variant& value) {
+  if (!value.IsFloat()) return value.ToAnsi();
+  char text[32];
+  const double number = value.ToDouble();
+  const bool isSingle = value.Type() == varSingle;
+  const auto end = isSingle ? std::to_chars(text, std::end(text), static_cast<float>(number))
+                            : std::to_chars(text, std::end(text), number);
+  return {text, end.ptr};
+}
+
 AnsiString TDirectPathLoad::ToText(const TColumn& column, const Variant& value) const {
   if (auto* blob = value.IsObject() ? dynamic_cast<TBlob*>(value.Object()) : nullptr) {
     if (column.Form != BinaryLob) return WideToAnsi(blob->GetAsWideString());
@@ -212,7 +224,7 @@ AnsiString TDirectPathLoad::ToText(const TColumn& column, const Variant& value) 
     case BinaryLob:
       return BytesToText(value.ToBytes());
     case Number: {
-      AnsiString number = value.ToAnsi();
+      AnsiString number = NumberToText(value);
       if (FDecimalSeparator != u'.') std::ranges::replace(number, '.', static_cast<char>(FDecimalSeparator));
       return number;
     }
@@ -278,7 +290,7 @@ void TDirectPathLoad::Send(int rows, const TErrorProc& onError) {
     return status;
   }).Check();
 
-  // A call turns as many rows as the stream holds.
+  // A call turns as many rows as the stream holds. Of a longer one it turns a part, and the next call the rest.
   for (int row = 0; row < rows;) {
     const TOCIResult result = Call([&](const TOCI8API& api, OCIHandle error) {
       return api.OCIDirPathColArrayToStream(FArray, FContext, FStream, error, static_cast<uint32_t>(rows),
@@ -287,10 +299,7 @@ void TDirectPathLoad::Send(int rows, const TErrorProc& onError) {
     const int first = row;
     const auto turned = static_cast<int>(GetNumber(OCI_ATTR_ROW_COUNT));
     row = result.Status == OCI_SUCCESS ? rows : row + turned;
-    if (result.Status == OCI_ERROR)
-      Report(result, row++, onError);
-    else if (row == first)
-      throw Exception(u"A row is too long for a direct path load");
+    if (result.Status == OCI_ERROR) Report(result, row++, onError);
     SendStream(first, onError);
   }
   FSentRows += rows;

@@ -111,8 +111,7 @@ void TOCICommand::Prepare() {
       FSQLType = FLastSQLType = StmtCodeOf(GetAttr(OCI_ATTR_STMT_TYPE));
     };
     prepare();
-    if (!isDirect && sql.ends_with(u';') && FSQLType != scUnknown && FSQLType != scBlock &&
-        FSQLType != scSelect) {
+    if (!isDirect && sql.ends_with(u';') && FSQLType != scUnknown && FSQLType != scBlock) {
       sql.back() = u' ';
       prepare();
     }

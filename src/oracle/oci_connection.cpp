@@ -104,6 +104,7 @@ void TOCIConnection::BeginSession(const String& poolName) {
   const Ref<TOCIEnvironment> environment = GetEnvironment();
   if (FUnicodeEnvironment && !FOptions.UseUnicode)
     throw Exception(u"UseUnicode option must be set to True for Unicode OCI environment");
+  if (!FOptions.Direct) RefuseTransport();
   ChangeSvcCtx(NewShared<TOCISvcCtx>(environment, FOptions.UseUnicode));
   const auto alloc = [&](OCIHandle& handle, uint32_t type) {
     Check(CallServer(*FSvcCtx, [&] {
@@ -190,6 +191,19 @@ void TOCIConnection::SetTransport() {
   for (String* file : {&FSSLOptions.Key, &FSSLOptions.Cert, &FSSLOptions.CA})
     std::ranges::replace(*file, u'\\', u'/');
   setObject(OCI_ATTR_SSL_OPTIONS, &FSSLOptions);
+}
+
+// A client library would connect without them.
+void TOCIConnection::RefuseTransport() const {
+  const char16_t* const wanted = FSSLOptions.Enabled               ? u"SSL options"
+                                 : FHttpOptions.Enabled            ? u"An HTTP tunnel"
+                                 : !FProxyOptions.Hostname.empty() ? u"A proxy"
+                                 : IOHandler                       ? u"An I/O handler"
+                                                                   : nullptr;
+  if (wanted)
+    throw Exception(
+        Format(u"%s cannot be passed on to an Oracle client library, which has its own configuration files",
+               wanted));
 }
 
 void TOCIConnection::SendStatementCacheSize() {

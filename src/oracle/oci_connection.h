@@ -196,6 +196,7 @@ class TOCIConnection : public TCRConnection {
   void AttachServer();
   uint32_t SetCredentials();
   void SetTransport();
+  void RefuseTransport() const;
   void SendStatementCacheSize();
   void TakePooledSession();
   OCIHandle GetSessionHandle(uint32_t attribute) const;  // of the service context: its server or its user

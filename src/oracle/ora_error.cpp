@@ -37,7 +37,8 @@ static int ReadErrorHandle(int32_t status, const TOCI8API& api, bool unicodeEnv,
       code = status;
       break;
   }
-  return std::abs(code);
+  // -1: the failure has no number of the server's, such as one of the network.
+  return code == -1 ? 0 : std::abs(code);
 }
 
 int TOraError::GetOraError(int32_t status, const TOCI8API& api, bool unicodeEnv, OCIHandle error,

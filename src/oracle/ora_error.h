@@ -15,7 +15,7 @@ class EOraError : public Raisable<EOraError, EDAError> {
 
 // The status must be read on the thread of the call, before its error handle is used again.
 struct TOraError {
-  // The Oracle error code, never negative, and the text that belongs to the status.
+  // The Oracle error code, 0 for a failure that has none, and the text that belongs to the status.
   static int GetOraError(int32_t status, const TOCI8API& api, bool unicodeEnv, OCIHandle error, String& text);
   static int GetOraError(int32_t status, const TOCISvcCtx& svcCtx, String& text) {
     return GetOraError(status, svcCtx.OCI8(), svcCtx.UnicodeEnv(), svcCtx.hOCIError(), text);
@@ -34,7 +34,7 @@ struct TOraError {
 // What a call came to, with the error as the call left it.
 struct TOCIResult {
   int32_t Status = OCI_SUCCESS;
-  int Code = 0;  // of the Oracle error; never negative
+  int Code = 0;  // of the Oracle error, if it has one
   String Text;
 
   void Check() const;  // as TOraError::Check

@@ -26,6 +26,7 @@ namespace {
 
 constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
 constexpr int kExpiresSoon = 28002, kExpiredInGrace = 28011;  // warnings: the logon has succeeded
+constexpr int kNoListener = 12541;
 constexpr int kMaxRedirects = 5;
 enum : uint32_t { lbLogon = 0x1, lbWithPassword = 0x100 };
 
@@ -236,7 +237,7 @@ void TTCSession::Impl::Connect(const TConnectSettings& settings) {
     } catch (const TNetError&) {
       if (i + 1 == targets.size()) throw;
     } catch (const SocketException& e) {
-      if (i + 1 == targets.size()) throw TNetError(-1, u"NET: " + e.Message());
+      if (i + 1 == targets.size()) throw TNetError(kNoListener, u"NET: " + e.Message());
     }
   }
   try {

@@ -8,6 +8,7 @@ namespace tervak {
 namespace {
 
 constexpr uint32_t kArrayRows = 1000, kStreamRows = 400;
+constexpr size_t kStreamBytes = 40'000;  // of a row: a longer one goes out in parts
 
 struct TContext : TNetHandle {
   using TNetHandle::TNetHandle;
@@ -51,6 +52,7 @@ struct TArray : TNetHandle {
   }
   std::vector<TRow> Rows{kArrayRows};
   uint32_t RowCount = 0, BadColumn = 0;
+  size_t Sent = 0;  // bytes of a row whose beginning was in an earlier stream
 };
 
 struct TStream : TNetHandle {
@@ -72,6 +74,13 @@ int32_t ToStream(OCIHandle array, OCIHandle context, OCIHandle stream, OCIHandle
         ErrorOf(error)->Set(26028, u"ORA-26028: index initially in unusable state");
         return OCI_ERROR;
       }
+    size_t rest = 0;
+    for (const TValue& value : from.Rows[row]) rest += value.Text.size();
+    if (rest - from.Sent > kStreamBytes) {
+      from.Sent += kStreamBytes;
+      return OCI_CONTINUE;
+    }
+    from.Sent = 0;
     into.Rows.push_back(from.Rows[row]);
   }
   return OCI_SUCCESS;

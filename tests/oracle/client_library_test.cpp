@@ -44,12 +44,26 @@ TEST_F(ClientLibrary, ServesAConnection) {
   Connection->Ping();
   Run(u"create table notes (id number, t varchar2(20))");
   Run(u"insert into notes values (1, 'one');");  // the library takes no semicolon
+  Run(u"select * from notes;");
   EXPECT_EQ(Select(u"select t into :t from notes"), u"one");
   try {
     ObjectTypes().FindType(*Connection->SvcCtx(), u"SYS.XMLTYPE");
     FAIL();
   } catch (const Exception& error) {
     EXPECT_EQ(error.Message(), u"Object types need Direct mode");
+  }
+}
+
+TEST_F(ClientLibrary, RefusesAWayToTheServerThatItWouldNotTake) {
+  const std::pair<int, Variant> options[] = {
+      {prUseSSL, true}, {prUseHttp, true}, {prProxyHostname, u"proxy"}};
+  for (const auto& [option, value] : options) {
+    const auto connection = NewConnection();
+    SetLogin(*connection);
+    connection->SetProp(prDirect, false);
+    connection->SetProp(prHomeName, FromUtf8(CLIENT_HOME));
+    connection->SetProp(option, value);
+    EXPECT_NE(MessageOf(*connection).find(u"client library"), String::npos) << option;
   }
 }
 
@@ -83,6 +97,18 @@ TEST_F(ClientLibrary, LoadsPastTheSqlEngine) {
           u"select name || to_char(born, 'YYYYMMDD') || to_char(seen, 'HH24:MI:SS.FF3') || to_char(price) || "
           u"to_char(note) into :r from direct where id = 5007"),
       u"näme €50072021031213:45:59.12512345678901234567890.5note €5007");
+
+  // Every digit of a double, and a value that takes several streams.
+  loader->Prepare();
+  const String longNote(60'000, u'x');
+  loader->PutColumnData(0, 1, 200'001);
+  loader->PutColumnData(4, 1, 0.1 + 0.2);
+  loader->PutColumnData(5, 1, longNote);
+  loader->DoLoad();
+  loader->Finish();
+  EXPECT_EQ(
+      Select(u"select to_char(price) || ' ' || to_char(length(note)) into :r from direct where id = 200001"),
+      u".30000000000000004 60000");
 
   // A value that does not fit: the handler decides, and the rows around it are there.
   loader->Prepare();

@@ -195,6 +195,23 @@ TEST_F(OraConnection, RefusedLogon) {
   EXPECT_LE(Server->Sessions(), sessions);
 }
 
+TEST_F(OraConnection, FailuresOfTheNetworkAreNoDuplicateKeys) {
+  Connection->Disconnect();
+  const auto codeOf = [&] {
+    try {
+      Connection->Connect();
+    } catch (const EOraError& error) {
+      EXPECT_FALSE(error.IsKeyViolation()) << error.what();
+      return error.ErrorCode;
+    }
+    return -1;
+  };
+  Connection->SetServer(u"127.0.0.1:1:orcl");  // nobody listens there
+  EXPECT_EQ(codeOf(), 12541);
+  Connection->SetServer(u"tcps://127.0.0.1:1:orcl");
+  EXPECT_EQ(codeOf(), 0);
+}
+
 TEST_F(OraConnection, OwnerDecidesAboutErrors) {
   int asked = 0;
   Connection->OnError = [&](EDAError& error, bool& fail, bool&, bool&, int, TConnLostCause&) {

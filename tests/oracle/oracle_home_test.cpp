@@ -77,7 +77,7 @@ TEST(OraError, TellsCodeAndTextOfAStatus) {
       {-1, 0, 942, "ORA-00942: no table", 942, u"ORA-00942: no table"},
       {-1, 0, 942, "", 942, u"ORA-942"},
       {-1, -1, 0, "ORA-01017: denied", 1017, u"ORA-01017: denied"},
-      {-1, 0, -1, "NET: host gone", 1, u"NET: host gone"},
+      {-1, 0, -1, "NET: host gone", 0, u"NET: host gone"},
       {100, 100, 0, "", 100, u"OCI_NO_DATA"},
       {99, 0, 5, "x", 99, u"OCI_NEED_DATA"},
       {-2, 0, 5, "x", 2, u"OCI_INVALID_HANDLE"},

@@ -74,7 +74,7 @@ TEST(Session, FailuresToConnectSayWhy) {
 
   server.Stop();
   const auto refused = ErrorOf([&] { LogOn(server); });
-  EXPECT_EQ(refused.first, -1);
+  EXPECT_EQ(refused.first, 12541);
   EXPECT_TRUE(refused.second.starts_with("NET: ") && refused.second.find("127.0.0.1") != std::string::npos);
 }
 
