@@ -33,8 +33,8 @@ class TDAAlerter : public TComponent {
   void Stop();
   void SendEvent(const String& name, const String& message);
 
-  std::function<void(TDAAlerter&, const String& name, const String& message)> OnEvent;
-  std::function<void(TDAAlerter&, const Exception& error)> OnError;  // it has stopped
+  THandler<void(TDAAlerter&, const String& name, const String& message)> OnEvent;
+  THandler<void(TDAAlerter&, const Exception& error)> OnError;  // it has stopped
 
  protected:
   void BeforeDestruction() noexcept override;

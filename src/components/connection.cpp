@@ -332,8 +332,7 @@ void TCustomDAConnection::SendConnectEvent(bool connecting) {
     const auto client = std::find_if(FClients.begin(), FClients.end(),
                                      [&](const TClient& c) { return c.Component == component; });
     if (client == FClients.end()) continue;
-    const TConnectChangeEvent event = client->Event;
-    if (event) event(*this, connecting);
+    if (client->Event) client->Event(*this, connecting);
   }
 }
 

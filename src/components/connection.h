@@ -55,14 +55,13 @@ class TCustomDAConnection : public TComponent {
   void SetIOHandler(TCRIOHandler* handler);  // disconnects
 
   // --- Events
-  using TNotifyEvent = std::function<void(TCustomDAConnection&)>;
+  using TNotifyEvent = THandler<void(TCustomDAConnection&)>;
   TNotifyEvent BeforeConnect, AfterConnect, BeforeDisconnect, AfterDisconnect;
   // May change the lines SERVER=, USERNAME= and PASSWORD= before an explicit connect.
-  std::function<void(TCustomDAConnection&, TStrings& loginParams)> OnLogin;
-  std::function<void(TCustomDAConnection&, EDAError&, bool& fail)> OnError;  // fail = false swallows it
+  THandler<void(TCustomDAConnection&, TStrings& loginParams)> OnLogin;
+  THandler<void(TCustomDAConnection&, EDAError&, bool& fail)> OnError;  // fail = false swallows it
   // With Options.LocalFailover: what to do about a lost connection. Asked again after every failed attempt.
-  std::function<void(TCustomDAConnection&, TComponent* component, TConnLostCause, TRetryMode&)>
-      OnConnectionLost;
+  THandler<void(TCustomDAConnection&, TComponent* component, TConnLostCause, TRetryMode&)> OnConnectionLost;
 
   // --- Transactions. These work on the default transaction.
   TDATransaction& DefaultTransaction() const {
@@ -139,7 +138,7 @@ class TCustomDAConnection : public TComponent {
   Own<TCRRecordSet> CreateIRecordSet();
 
   // A client is told of connects and disconnects; `sender` is this connection.
-  using TConnectChangeEvent = std::function<void(TComponent& sender, bool connecting)>;
+  using TConnectChangeEvent = THandler<void(TComponent& sender, bool connecting)>;
   void RegisterClient(TComponent& client, TConnectChangeEvent event);
   void UnRegisterClient(TComponent& client);
   bool IsClient(const TComponent& client) const;

@@ -108,7 +108,7 @@ class TCustomDADataSet : public TMemDataSet {
   void Lock();           // locks it, until the transaction ends
   void RefreshQuick(bool checkDeleted);
   // Around the statements that write and read records; `params` have their values.
-  std::function<void(TCustomDADataSet&, TStatementTypes, TDAParams&params)> BeforeUpdateExecute,
+  THandler<void(TCustomDADataSet&, TStatementTypes, TDAParams&params)> BeforeUpdateExecute,
       AfterUpdateExecute;
 
   // --- The text's clauses. Conditions and lists are SQL.
@@ -125,9 +125,9 @@ class TCustomDADataSet : public TMemDataSet {
   void AppendWhere(const String& condition);
 
   // --- Events
-  std::function<void(TCustomDADataSet&)> BeforeExecute, AfterFetch;
-  std::function<void(TCustomDADataSet&, bool result)> AfterExecute;
-  std::function<void(TCustomDADataSet&, bool& cancel)> BeforeFetch;  // cancel ends the fetch
+  THandler<void(TCustomDADataSet&)> BeforeExecute, AfterFetch;
+  THandler<void(TCustomDADataSet&, bool result)> AfterExecute;
+  THandler<void(TCustomDADataSet&, bool& cancel)> BeforeFetch;  // cancel ends the fetch
 
   void SetFiltered(bool value) override;
   void SetIndexFieldNames(const String& value) override;

@@ -31,9 +31,9 @@ class TDADump : public TComponent {
   void Restore() { RestoreText(SQL.Text()); }
   void RestoreFromFile(const String& name);
 
-  std::function<void(TDADump&, const String& table, int number, int count, int percent)> OnBackupProgress;
-  std::function<void(TDADump&, int percent)> OnRestoreProgress;
-  std::function<void(TDADump&, Exception&, const String& sql, TErrorAction&)> OnError;  // while restoring
+  THandler<void(TDADump&, const String& table, int number, int count, int percent)> OnBackupProgress;
+  THandler<void(TDADump&, int percent)> OnRestoreProgress;
+  THandler<void(TDADump&, Exception&, const String& sql, TErrorAction&)> OnError;  // while restoring
 
  protected:
   void Notification(TComponent* component, TOperation operation) override;

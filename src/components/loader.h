@@ -58,8 +58,8 @@ class TDALoader : public TComponent {
   void Load();
   void PutColumnData(int column, int row, const Variant& value);  // rows count from 1, columns from 0
 
-  std::function<void(TDALoader&)> OnPutData;
-  std::function<void(TDALoader&, TDAColumn& column, int row, Variant& value, bool& eof)> OnGetColumnData;
+  THandler<void(TDALoader&)> OnPutData;
+  THandler<void(TDALoader&, TDAColumn& column, int row, Variant& value, bool& eof)> OnGetColumnData;
 
  protected:
   void Notification(TComponent* component, TOperation operation) override;

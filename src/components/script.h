@@ -74,9 +74,9 @@ class TDAScript : public TComponent {
   bool NoPreconnect = false;  // the script does not keep the connection open while it runs
 
   // Handlers may change or stop the script.
-  std::function<void(TDAScript&, String& sql, bool& omit)> BeforeExecute;
-  std::function<void(TDAScript&, const String& sql)> AfterExecute;
-  std::function<void(TDAScript&, Exception&, const String& sql, TErrorAction&)> OnError;
+  THandler<void(TDAScript&, String& sql, bool& omit)> BeforeExecute;
+  THandler<void(TDAScript&, const String& sql)> AfterExecute;
+  THandler<void(TDAScript&, Exception&, const String& sql, TErrorAction&)> OnError;
 
   void Execute();
   bool ExecuteNext();              // one statement; False when there was none, or the script is to stop

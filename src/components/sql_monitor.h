@@ -7,6 +7,7 @@
 #include "components/da_types.h"
 #include "components/trace_client.h"
 #include "provider/connection_pool.h"
+#include "runtime/handler.h"
 
 namespace tervak {
 
@@ -102,7 +103,7 @@ class TCustomDASQLMonitor : public TComponent {
   void SetTraceClientOptions(const TTraceClientOptions& value);
   // `sender` is null for an error. Comes on the thread that does the work: that of a non-blocking statement or
   // of a pool, too. One event at a time: others wait until the handler returns, so it must not wait for them.
-  std::function<void(const TObject* sender, const String& text, TDATraceFlag flag)> OnSQL;
+  THandler<void(const TObject* sender, const String& text, TDATraceFlag flag)> OnSQL;
 
  protected:
   void BeforeDestruction() noexcept override;

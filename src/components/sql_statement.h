@@ -48,8 +48,8 @@ class TCustomDASQL : public TComponent {
      // before the end
   void SetNonBlocking(bool value);
   bool Debug = false;  // reports to the monitor
-  std::function<void(TCustomDASQL&)> BeforeExecute;
-  std::function<void(TCustomDASQL&, bool result)> AfterExecute;
+  THandler<void(TCustomDASQL&)> BeforeExecute;
+  THandler<void(TCustomDASQL&, bool result)> AfterExecute;
 
   // --- For datasets, scripts and the layers above
   TCustomDAConnection* UsedConnection() const;

@@ -41,10 +41,10 @@ class TDATransaction : public TComponent {
   void SetReadOnly(bool value);
   TCRTransactionAction DefaultCloseAction = taRollback;  // for what nobody has ended
 
-  using TNotifyEvent = std::function<void(TDATransaction&)>;
+  using TNotifyEvent = THandler<void(TDATransaction&)>;
   TNotifyEvent OnStart, OnCommit, OnRollback, OnCommitRetaining, OnRollbackRetaining;
   // Of its operations. fail = false: the error is not raised, the operation ends silently (EAbort).
-  std::function<void(TDATransaction&, EDAError&, bool& fail)> OnError;
+  THandler<void(TDATransaction&, EDAError&, bool& fail)> OnError;
 
   virtual void CheckActive() const;
   virtual void CheckInactive() const;

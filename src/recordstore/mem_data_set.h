@@ -114,8 +114,8 @@ class TMemDataSet : public TDataSet {
   TUpdateAction GetUpdateResult();  // of the current record
   bool InCacheProcessing() const { return FNewCacheRecBuf != nullptr; }
   // uaDefault lets the updater write the record, uaApplied says that the handler did.
-  std::function<void(TMemDataSet&, TUpdateKind, TUpdateAction&)> OnUpdateRecord;
-  std::function<void(TMemDataSet&, const EDatabaseError&, TUpdateKind, TUpdateAction&)> OnUpdateError;
+  THandler<void(TMemDataSet&, TUpdateKind, TUpdateAction&)> OnUpdateRecord;
+  THandler<void(TMemDataSet&, const EDatabaseError&, TUpdateKind, TUpdateAction&)> OnUpdateError;
 
   // --- Fields and their columns
   virtual TFieldDesc* GetFieldDesc(const TField& field);  // null when there is none

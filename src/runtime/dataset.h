@@ -122,7 +122,7 @@ class TDataSet : public TComponent {
   virtual void SetFiltered(bool value) { FFiltered = value; }
   int FilterOptions() const { return FFilterOptions; }  // TFilterOption
   virtual void SetFilterOptions(int options) { FFilterOptions = options; }
-  using TFilterRecordEvent = std::function<void(TDataSet&, bool& accept)>;
+  using TFilterRecordEvent = THandler<void(TDataSet&, bool& accept)>;
   const TFilterRecordEvent& OnFilterRecord() const { return FOnFilterRecord; }
   virtual void SetOnFilterRecord(TFilterRecordEvent event) { FOnFilterRecord = std::move(event); }
 
@@ -143,8 +143,8 @@ class TDataSet : public TComponent {
   bool ObjectView =
       false;  // object columns have fields with attributes, instead of a field for each attribute
 
-  using TNotifyEvent = std::function<void(TDataSet&)>;
-  using TErrorEvent = std::function<void(TDataSet&, const EDatabaseError&, TDataAction&)>;
+  using TNotifyEvent = THandler<void(TDataSet&)>;
+  using TErrorEvent = THandler<void(TDataSet&, const EDatabaseError&, TDataAction&)>;
   TNotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose, BeforeInsert, AfterInsert, BeforeEdit,
       AfterEdit, BeforePost, AfterPost, BeforeCancel, AfterCancel, BeforeDelete, AfterDelete, BeforeScroll,
       AfterScroll, BeforeRefresh, AfterRefresh, OnNewRecord, OnCalcFields;

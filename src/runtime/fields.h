@@ -18,12 +18,11 @@
 //   blobs and objects              a pointer; values only through CreateBlobStream
 #pragma once
 
-#include <functional>
 #include <span>
 #include <unordered_map>
 
-#include "runtime/component.h"
 #include "runtime/field_types.h"
+#include "runtime/handler.h"
 #include "runtime/streams.h"
 #include "runtime/variant.h"
 
@@ -95,8 +94,8 @@ class TField : public TPersistent {
   TDataSet* LookupDataSet = nullptr;
   String KeyFields, LookupKeyFields, LookupResultField;
 
-  std::function<void(TField&)> OnValidate;  // raises to refuse the new value
-  std::function<void(TField&)> OnChange;
+  THandler<void(TField&)> OnValidate;  // raises to refuse the new value
+  THandler<void(TField&)> OnChange;
 
   void Validate() {
     if (OnValidate) OnValidate(*this);
