@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t kBlock = 16;
 constexpr char kProof[] = "SERVER_TO_CLIENT";
+constexpr uint32_t kMostRounds = 100'000;  // a server could otherwise keep the client busy for hours
 
 void Check(bool ok) {
   if (!ok) throw Exception(u"A cipher of the logon failed");
@@ -103,8 +104,7 @@ Bytes PasswordKey(const TLogonChallenge& challenge, const String& username, cons
       return key;
     }
     case kVerifierSha512: {
-      // A server could otherwise keep the client busy for hours.
-      if (challenge.PasswordRounds < 1 || challenge.PasswordRounds > 100'000'000)
+      if (challenge.PasswordRounds < 1 || challenge.PasswordRounds > kMostRounds)
         throw Exception(u"The server's logon asks for an impossible number of rounds");
       stretched = Pbkdf2(AsBytes(secret), Join(challenge.Salt, AsBytes("AUTH_PBKDF2_SPEEDY_KEY")),
                          challenge.PasswordRounds, 64);
@@ -118,7 +118,7 @@ Bytes PasswordKey(const TLogonChallenge& challenge, const String& username, cons
 
 Bytes SessionKey(const TLogonChallenge& challenge, const Bytes& client, const Bytes& server) {
   if (challenge.Verifier == kVerifierSha512 || !challenge.MixingSalt.empty()) {
-    if (challenge.MixingRounds < 1 || challenge.MixingRounds > 100'000'000)
+    if (challenge.MixingRounds < 1 || challenge.MixingRounds > kMostRounds)
       throw Exception(u"The server's logon asks for an impossible number of rounds");
     const size_t length = challenge.Verifier == kVerifierSha512 ? 32
                           : challenge.Verifier == kVerifier10g  ? 16
@@ -189,21 +189,27 @@ TLogonKeys::~TLogonKeys() {
 
 AnsiString TLogonKeys::EncryptedClientKey() const { return ToHex(Aes(FPasswordKey, FClientKey, true)); }
 
-AnsiString TLogonKeys::SpeedyKey() const {
-  if (FStretched.empty()) return {};
-  return ToHex(Aes(FSessionKey, Join(RandomBytes(kBlock), FStretched), true));
+AnsiString TLogonKeys::Encrypt(std::span<const uint8_t> text) {
+  const Bytes secret = Aes(FSessionKey, text, true);
+  FSent.insert(FSent.end(), secret.begin(), secret.end());
+  return ToHex(secret);
 }
 
-AnsiString TLogonKeys::EncryptPassword(const String& password) const {
+AnsiString TLogonKeys::SpeedyKey() {
+  if (FStretched.empty()) return {};
+  return Encrypt(Join(RandomBytes(kBlock), FStretched));
+}
+
+AnsiString TLogonKeys::EncryptPassword(const String& password) {
   return EncryptPassword(password, RandomBytes(kBlock));
 }
 
-AnsiString TLogonKeys::EncryptPassword(const String& password, std::span<const uint8_t> prefix) const {
+AnsiString TLogonKeys::EncryptPassword(const String& password, std::span<const uint8_t> prefix) {
   AnsiString secret = ToUtf8(password);
   Bytes text = Join(prefix, AsBytes(secret));
   const size_t padding = kBlock - text.size() % kBlock;
   text.insert(text.end(), padding, static_cast<uint8_t>(padding));
-  const AnsiString out = ToHex(Aes(FSessionKey, text, true));
+  const AnsiString out = Encrypt(text);
   Wipe(text);
   OPENSSL_cleanse(secret.data(), secret.size());
   return out;
@@ -214,7 +220,10 @@ Bytes TLogonKeys::Decrypt(AnsiView response) const { return Aes(FSessionKey, Fro
 bool TLogonKeys::ServerProved(AnsiView response) const {
   if (response.size() < 64 || response.size() % 32) return false;
   try {
-    const Bytes text = Decrypt(response);
+    const Bytes secret = FromHex(response), text = Decrypt(response);
+    for (size_t at = 0; at < secret.size(); at += kBlock)
+      for (size_t sent = 0; sent < FSent.size(); sent += kBlock)
+        if (std::memcmp(&secret[at], &FSent[sent], kBlock) == 0) return false;
     return CRYPTO_memcmp(text.data() + kBlock, kProof, sizeof(kProof) - 1) == 0;
   } catch (const EConvertError&) {
     return false;

@@ -45,18 +45,23 @@ class TLogonKeys {
   TLogonKeys(const TLogonKeys&) = delete;
   ~TLogonKeys();  // wipes the keys
 
-  AnsiString EncryptedClientKey() const;  // AUTH_SESSKEY
-  AnsiString SpeedyKey() const;           // AUTH_PBKDF2_SPEEDY_KEY, empty with other verifiers
-  AnsiString EncryptPassword(const String& password) const;  // AUTH_PASSWORD, AUTH_NEWPASSWORD
-  AnsiString EncryptPassword(const String& password, std::span<const uint8_t> prefix) const;  // 16 bytes
-  Bytes Decrypt(AnsiView response) const;      // what either side encrypted with the session key
-  bool ServerProved(AnsiView response) const;  // AUTH_SVR_RESPONSE
+  AnsiString EncryptedClientKey() const;               // AUTH_SESSKEY
+  AnsiString SpeedyKey();                              // AUTH_PBKDF2_SPEEDY_KEY, empty with other verifiers
+  AnsiString EncryptPassword(const String& password);  // AUTH_PASSWORD, AUTH_NEWPASSWORD
+  AnsiString EncryptPassword(const String& password, std::span<const uint8_t> prefix);  // 16 bytes
+  Bytes Decrypt(AnsiView response) const;  // what either side encrypted with the session key
+  // AUTH_SVR_RESPONSE. What repeats a block that this client has sent proves nothing: of those, others may know
+  // the text.
+  bool ServerProved(AnsiView response) const;
 
   static Bytes PlainKey(const TLogonChallenge& challenge, const String& username, const String& password,
                         std::span<const uint8_t> encrypted);  // a session key of either side, decrypted
 
  private:
+  AnsiString Encrypt(std::span<const uint8_t> text);  // with the session key
+
   Bytes FPasswordKey, FStretched, FClientKey, FSessionKey;
+  Bytes FSent;  // what was encrypted with the session key
 };
 
 std::array<uint8_t, 8> OracleHash(const String& username, const String& password);  // the 10g verifier

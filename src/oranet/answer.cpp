@@ -117,7 +117,7 @@ bool TAnswer::ReadMessage() {
       ReadParameters();
       return true;
     case mtDescription:
-      if (!FCursor) break;
+      if (!FCursor || !MayDescribe || FCursor->Rows->Available()) break;
       ReadDescription(FReader, FCursor->Columns, true);
       FCursor->Rows->SetColumns(FCursor->Columns);
       FCursor->Rows->Restart();

@@ -59,6 +59,7 @@ class TAnswer {
 
   std::optional<uint8_t> Sequence;  // the call's: an answer with another one has been misread
   bool HasRowCounts = false;        // the request wanted the rows of each iteration
+  bool MayDescribe = true;          // columns, ahead of the rows
 
   TEndOfCall End;
   std::vector<TLogonPair> Pairs;  // of a logon

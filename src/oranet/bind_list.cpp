@@ -14,7 +14,8 @@ namespace {
 
 using TView = std::span<const uint8_t>;
 
-constexpr uint8_t kIndicators = 1, kArray = 0x40;
+constexpr uint8_t kIndicators = 1, kOldBind = 2, kArray = 0x40;
+constexpr uint32_t kOldText = 0x10;  // of the further flags
 constexpr uint8_t kInput = 0x20;
 constexpr uint32_t kLongestBlockString = 32767;
 
@@ -278,16 +279,24 @@ std::vector<Bytes> TBindList::TakeLobs(bool failed) {
   return lobs;
 }
 
-// Without indicators, objects come back without an int behind them.
+// Without indicators, objects come back without an int behind them. The flags of old servers were recorded of
+// texts only.
 void TBindList::WriteDescriptions(TMessageWriter& writer) const {
-  for (const TItem& item : FBinds)
-    WriteDescription(writer, {.Type = item.Column.Type,
-                              .Flags = static_cast<uint8_t>((item.Column.Type == otObject ? 0 : kIndicators) |
-                                                            (item.ArraySize ? kArray : 0)),
+  const bool isOld = writer.Level < 9;
+  for (const TItem& item : FBinds) {
+    const uint16_t type = item.Column.Type;
+    const int flags = (type == otObject ? 0
+                       : isOld          ? kIndicators | kOldBind
+                                        : kIndicators) |
+                      (item.ArraySize ? kArray : 0);
+    WriteDescription(writer, {.Type = type,
+                              .Flags = static_cast<uint8_t>(flags),
                               .Size = item.Column.Size,
                               .ArraySize = item.ArraySize,
+                              .MoreFlags = isOld && IsText(type) ? kOldText : 0,
                               .ObjectId = item.Column.ObjectId,
                               .Form = item.Column.Form});
+  }
 }
 
 void TBindList::WriteRows(TMessageWriter& writer) const {

@@ -24,7 +24,7 @@ void TMessageReader::More(size_t needed) {
   while (FBuffer.Size() - FPos < needed) {
     if (FHasAll) ThrowProtocolError(u"it ends too early");
     if (!FStream.ReadData(FBuffer, FBuffer.Size() > FMessage)) throw TAnswerRestarted();
-    if (FBuffer.Size() > std::numeric_limits<uint32_t>::max()) ThrowProtocolError(u"it is too long");
+    if (FBuffer.Size() > LongestAnswer) ThrowProtocolError(u"it is too long");
   }
 }
 

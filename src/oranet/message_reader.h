@@ -29,6 +29,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <span>
 
 #include "oranet/cursor.h"
@@ -69,6 +70,9 @@ class TMessageReader {
   // What both sides have agreed on.
   int Level = kClientLevel;  // decides which fields exist
   bool LongPieces = false;   // the lengths of pieces are ints
+
+  size_t LongestAnswer = kNoLimit;  // in bytes
+  static constexpr size_t kNoLimit = std::numeric_limits<uint32_t>::max();
 
   // Forgets the last answer. `buffer` may begin with bytes that are kept before the new one.
   void Begin(TWireBuffer buffer);

@@ -18,6 +18,13 @@ constexpr uint8_t kCompile[] = {0x06, 0x01, 0x00, 0x00, 0xEA, 0x0C, 0x01, kClien
                                 0x28, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00,         0x03, 0x35};
 constexpr uint8_t kRuntime[] = {2, 0, 0, 0, 0, 0, 5, 0, 2, 0, 0, 0};  // byte 1: no time zone follows
 
+// Of a client that was recorded with servers before 23ai.
+constexpr uint8_t kOldCompile[] = {0x06, 0x00, 0x00, 0x00, 0xEA, 0x00, 0x00, 0x09, 0x01, 0x00, 0x00, 0x00,
+                                   0x00, 0x00, 0x00, 0x29, 0x90, 0x03, 0x07, 0x03, 0x00, 0x01, 0x00, 0xCF,
+                                   0x00, 0x00, 0x04, 0x01, 0x00, 0x00, 0x00, 0x10, 0x00, 0x00, 0x0C, 0x00,
+                                   0x00, 0xB0, 0x00, 0x00, 0x04, 0x00, 0x05, 0x00, 0x00};
+constexpr uint8_t kOldRuntime[] = {2, 0, 0, 0, 0, 0, 5};
+
 // The table of types, in the order of recorded clients. "a" and "a-b": as themselves, in the universal form
 // (1); "a:w/r": wire type w in representation r; "a:-": not supported. From 290 on they are structures of
 // messages.
@@ -120,12 +127,15 @@ void WriteDataTypes(TMessageWriter& writer, int level) {
   Little2(writer, csUtf8);
   Little2(writer, csUtf8);
   writer.Byte(kBareTexts);
-  writer.Byte(sizeof kCompile);
-  writer.Raw(std::span(kCompile).first(cpLevel));
+  const bool isOld = level < kClientLevel;
+  const std::span<const uint8_t> compile = isOld ? std::span<const uint8_t>(kOldCompile) : kCompile;
+  const std::span<const uint8_t> runtime = isOld ? std::span<const uint8_t>(kOldRuntime) : kRuntime;
+  writer.Byte(static_cast<uint8_t>(compile.size()));
+  writer.Raw(compile.first(cpLevel));
   writer.Byte(static_cast<uint8_t>(level));
-  writer.Raw(std::span(kCompile).subspan(cpLevel + 1));
-  writer.Byte(sizeof kRuntime);
-  writer.Raw(kRuntime);
+  writer.Raw(compile.subspan(cpLevel + 1));
+  writer.Byte(static_cast<uint8_t>(runtime.size()));
+  writer.Raw(runtime);
   WriteTypes(writer);
 }
 

@@ -13,8 +13,7 @@
 // 22 01 00 00, the first client message, character set (2 le), 01, D007 and the client's level, the second
 // one.
 //
-// Unproven: that servers before 23ai take these capabilities; the capability of marked requests, which only
-// 23ai was seen to have.
+// Unproven: the capability of marked requests, which only 23ai was seen to have.
 #pragma once
 
 #include "oranet/message_reader.h"

@@ -31,7 +31,6 @@ constexpr uint32_t kUrgentDataTest = 1, kLogonInOneGo = 0x10000000;    // of an 
 constexpr uint8_t kServicesWanted = 1, kNoServices = 4;
 constexpr uint8_t kRedirected = 4, kNewHandshake = 8;  // header flags
 constexpr int kMaxResends = 5;
-constexpr int kLongestSilence = 60;  // seconds, within a message
 
 struct TErrorText {
   int Code;
@@ -266,7 +265,7 @@ void TNetPacketStream::ReadExactly(uint8_t* into, size_t count, bool patient) {
       if (e.ErrorCode() == ETIMEDOUT && FReadTimeout == 0)
         throw TNetError(3113, u"ORA-03113: " + FPeer + u" has stopped in the middle of an answer");
       if (e.ErrorCode() == ECONNRESET || e.ErrorCode() == EPIPE) ThrowOracleError(3113);
-      throw TNetError(-1, u"NET: " + FPeer + u": " + e.Message());
+      throw TNetError(e.ErrorCode() == ETIMEDOUT ? 12170 : -1, u"NET: " + FPeer + u": " + e.Message());
     }
     if (got == 0) {
       Close();

@@ -121,7 +121,7 @@ TLogonChallenge ChallengeOf(const std::vector<TLogonPair>& pairs) {
 }
 
 // What answers the challenge, in the order of recorded clients.
-std::vector<TLogonPair> ProofPairs(const TLogonKeys& keys, const String& password,
+std::vector<TLogonPair> ProofPairs(TLogonKeys& keys, const String& password,
                                    const std::vector<TLogonPair>& client, const AnsiString& connectData) {
   std::vector<TLogonPair> pairs = {{"AUTH_PASSWORD", keys.EncryptPassword(password), 0}};
   if (const AnsiString speedy = keys.SpeedyKey(); !speedy.empty())
@@ -166,7 +166,8 @@ class TTCSession::Impl {
  public:
   Impl() : Reader(Stream) {}
 
-  void Connect(const TConnectSettings& settings);
+  // `inOneGo`: the negotiation may wait for the logon, where the server allows it.
+  void Connect(const TConnectSettings& settings, bool inOneGo = true);
   std::optional<TNetError> Logon(const TLogonRequest& request);
   bool Execute(TCursor& cursor, const TExecuteRequest& request);  // whether binds have received values
   void FetchCall(TCursor& cursor, uint32_t rows);
@@ -206,9 +207,11 @@ class TTCSession::Impl {
   void Negotiate();
   void Agree();
   void ReadNegotiation();
+  std::vector<TLogonPair> SendUser(AnsiView user, uint32_t mode, std::span<const TLogonPair> client);
   void SetClientIdentifier(const AnsiString& identifier);
 
   std::optional<TLocalTimeShift> FLocalShift;
+  TConnectSettings FSettings;
   AnsiString FConnectData;
   bool FNegotiated = false;
   bool FLateBreak = false;  // a break went out when its call had already been answered
@@ -216,12 +219,15 @@ class TTCSession::Impl {
 
 // --- Connecting
 
-void TTCSession::Impl::Connect(const TConnectSettings& settings) {
+void TTCSession::Impl::Connect(const TConnectSettings& settings, bool inOneGo) {
   if (Stream.Connected()) throw TNetError(-1, u"The session is connected already");
   if (settings.Http.Enabled)
     throw TNetError(-1, u"NET: Connections through an HTTP tunnel are not supported");
   if (settings.SSL.Enabled && !settings.IOHandler)
     throw TNetError(-1, u"NET: SSL needs an I/O handler that carries the connection");
+  constexpr size_t kLongestLogon = 4 << 20;
+  Reader.LongestAnswer = kLongestLogon;
+  FSettings = settings;
   LoggedOn = false;
   FLateBreak = false;
   FLocalShift.reset();
@@ -243,7 +249,7 @@ void TTCSession::Impl::Connect(const TConnectSettings& settings) {
   try {
     if (Stream.ServicesWanted()) ExchangeServices();
     FNegotiated = false;
-    if (!Stream.LogonInOneGo()) Negotiate();
+    if (!inOneGo || !Stream.LogonInOneGo()) Negotiate();
   } catch (...) {
     Stream.Close();
     throw;
@@ -267,7 +273,7 @@ void TTCSession::Impl::Open(const TConnectSettings& settings, const TServerTarge
       tcp->Connect();
       stream = std::move(tcp);
     }
-    Stream.SetReadTimeout(settings.ConnectTimeout);
+    Stream.SetReadTimeout(settings.ConnectTimeout ? settings.ConnectTimeout : kLongestSilence);
     Stream.SetPeer(Format(u"%s:%d", target.Host, target.Port));
     const auto redirect =
         Stream.ConnectToAddress(std::move(stream), target.ConnectData, redirects > 0, settings.IOHandler);
@@ -378,22 +384,38 @@ void TTCSession::Impl::Call(TAnswer& answer, int accepted, int alsoAccepted) {
 
 // --- Logging on
 
+// Gives back what the server asks of this user. The first packet may hold the whole negotiation, too; a server
+// that refuses it gets one thing after the other, on a new connection.
+std::vector<TLogonPair> TTCSession::Impl::SendUser(AnsiView user, uint32_t mode,
+                                                   std::span<const TLogonPair> client) {
+  const bool inOneGo = !FNegotiated;
+  try {
+    TAnswer answer(Reader, TCallKind::Logon);
+    Reader.Begin({});
+    Begin();
+    if (inOneGo) {
+      Writer.Level = kClientLevel;
+      WriteWholeNegotiation(Writer);
+    }
+    Writer.Logon(fnLogonName, user, mode, client);
+    Call(answer);
+    return std::move(answer.Pairs);
+  } catch (const TNetError& e) {
+    const bool refused = e.Code() == 3120 || e.Code() == 3137 ||  // the protocol's own errors
+                         (!Stream.Connected() && e.Code() != 12170 && Reader.TakeBuffer().Size() == 0);
+    if (!inOneGo || !refused) throw;
+  }
+  Stream.Close();
+  Connect(FSettings, false);
+  return SendUser(user, mode, client);
+}
+
 std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
   const AnsiString user = ToUtf8(request.Username);
   const std::vector<TLogonPair> client = ClientPairs();
   const uint32_t mode = lbLogon | ModeBits(request.Mode);
 
-  TAnswer name(Reader, TCallKind::Logon);
-  Reader.Begin({});
-  Begin();
-  if (!FNegotiated) {
-    Writer.Level = kClientLevel;
-    WriteWholeNegotiation(Writer);
-  }
-  Writer.Logon(fnLogonName, user, mode, client);
-  Call(name);
-
-  TLogonKeys keys(ChallengeOf(name.Pairs), request.Username, request.Password);
+  TLogonKeys keys(ChallengeOf(SendUser(user, mode, client)), request.Username, request.Password);
 
   TAnswer proof(Reader, TCallKind::Logon);
   Reader.Begin({});
@@ -406,6 +428,7 @@ std::optional<TNetError> TTCSession::Impl::Logon(const TLogonRequest& request) {
                     u"NET: The server has not proved that it knows the password; the connection is refused");
   }
   LoggedOn = true;
+  Reader.LongestAnswer = TMessageReader::kNoLimit;
   Stream.SetReadTimeout(0);
 
   Version = NumberOf(proof.Pairs, "AUTH_VERSION_NO", 0);
@@ -548,6 +571,7 @@ void TTCSession::Impl::FetchCall(TCursor& cursor, uint32_t rows) {
     writer.Fetch(cursor.Id, rows);
   Reader.Begin(cursor.Rows->Begin());
   TAnswer answer(Reader, TCallKind::Execute, &cursor);
+  answer.MayDescribe = false;  // the buffers are those of the columns as they were
   try {
     Call(answer, kNoMoreRows);
   } catch (...) {
@@ -600,6 +624,7 @@ std::optional<TNetError> TTCSession::Logon(const TLogonRequest& request) {
 
 void TTCSession::Logoff() noexcept {
   if (!Connected()) return;
+  FImpl->Stream.SetReadTimeout(kLongestSilence);
   if (FImpl->LoggedOn) Quietly([&] { FImpl->Simple(fnLogoff); });
   FImpl->Stream.SayGoodbye();
   FImpl->Stream.Close();

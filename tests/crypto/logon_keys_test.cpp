@@ -94,6 +94,19 @@ TEST(LogonKeys, RefusesWhatCannotBeAChallenge) {
   TLogonKeys keys(challenge, u"u", u"p");
   for (const char* response : {"", "00", "zz", "4242"}) EXPECT_FALSE(keys.ServerProved(response));
   EXPECT_FALSE(keys.ServerProved(AnsiString(96, '0')));
+  // As long as it has not gone out, it is what a server that knows the key would say.
+  TLogonKeys other(challenge, u"u", u"p", Bytes(48, 7)), same(challenge, u"u", u"p", Bytes(48, 7));
+  const AnsiString proof = other.EncryptPassword(u"SERVER_TO_CLIENT");
+  EXPECT_TRUE(same.ServerProved(proof));
+  EXPECT_FALSE(other.ServerProved(proof));
+
+  challenge.Verifier = kVerifierSha512;
+  challenge.SessionKey = Bytes(32);
+  challenge.PasswordRounds = 50'000'000;
+  EXPECT_THROW(TLogonKeys(challenge, u"u", u"p"), Exception);
+  challenge.PasswordRounds = 4096;
+  challenge.MixingRounds = 50'000'000;
+  EXPECT_THROW(TLogonKeys(challenge, u"u", u"p"), Exception);
 }
 
 }  // namespace

@@ -118,5 +118,54 @@ TEST(Silence, EndsTheConnectionWithinAMessageOnly) {
   EXPECT_NE(text.find("in the middle of an answer"), std::string::npos) << text;
 }
 
+// A listener that accepts, and then does as the test wants.
+class Accepting : public TCRIOHandler {
+ public:
+  explicit Accepting(std::function<size_t(uint8_t*, size_t)> then) : TCRIOHandler(nullptr), Then(then) {}
+  std::unique_ptr<TCRVio> Open(const String&, int, int) override {
+    struct TStream : TScriptedStream {
+      explicit TStream(Accepting& owner) : TScriptedStream(owner.Script), Owner(owner) {}
+      size_t Read(uint8_t* buffer, size_t count) override {
+        const size_t got = TScriptedStream::Read(buffer, count);
+        return got ? got : Owner.Then(buffer, count);
+      }
+      Accepting& Owner;
+    };
+    return std::make_unique<TStream>(*this);
+  }
+  std::function<size_t(uint8_t*, size_t)> Then;
+  TScript Script{{{true, {0, 32, 0, 0, 2, 0,  0, 0, 1, 0x39, 0, 0, 8, 0, 0x7F, 0xFF,
+                          1, 0,  0, 0, 0, 32, 4, 4, 0, 0,    0, 0, 0, 0, 0,    0}}}};
+};
+
+TEST(Silence, EndsTheConnectionBeforeTheLogon) {
+  int waits = 0;
+  Made<Accepting> handler([&](uint8_t*, size_t) -> size_t {
+    throw SocketException(u"timed out", ++waits < 5 ? ETIMEDOUT : ECONNRESET);
+  });
+  TConnectSettings settings;
+  settings.IOHandler = &handler;
+  EXPECT_EQ(ErrorOf([&] { TTCSession().Connect(settings); }).first, 12170);
+  EXPECT_EQ(waits, 1);
+}
+
+TEST(Answers, AreShortBeforeTheLogon) {
+  const size_t packet = 32768;
+  size_t sent = 0;
+  Made<Accepting> handler([&](uint8_t* buffer, size_t count) -> size_t {
+    if (sent > 64 << 20) return 0;
+    static constexpr uint8_t kHead[] = {packet >> 8, packet & 0xFF, 0, 0, 6, 0, 0, 0, 0, 0, 1, 6, 0};
+    for (size_t i = 0; i < count; ++i, ++sent) {
+      const size_t at = sent % packet, head = sent < packet ? sizeof kHead : sizeof kHead - 3;
+      buffer[i] = at < head ? kHead[at] : 'x';
+    }
+    return count;
+  });
+  TConnectSettings settings;
+  settings.IOHandler = &handler;
+  const auto error = ErrorOf([&] { TTCSession().Connect(settings); });
+  EXPECT_NE(error.second.find("too long"), std::string::npos) << error.second;
+}
+
 }  // namespace
 }  // namespace tervak

@@ -122,7 +122,7 @@ class Replay : public testing::TestWithParam<TRecordedSession> {
     Password = GetParam().Password ? GetParam().Password : u"unknown";
     const Bytes clientKey =
         TLogonKeys::PlainKey(challenge, User, Password, FromHex(Pair(sent, "AUTH_SESSKEY").Value));
-    const TLogonKeys keys(challenge, User, Password, clientKey);
+    TLogonKeys keys(challenge, User, Password, clientKey);
     Bytes password(16), speedy(16);
     if (GetParam().Password) {
       password = keys.Decrypt(Pair(sent, "AUTH_PASSWORD").Value);
@@ -132,7 +132,7 @@ class Replay : public testing::TestWithParam<TRecordedSession> {
     } else {
       Bytes& answer = FPackets[logon[2]].Data;
       const size_t key = Find(answer, "AUTH_SVR_RESPONSE");
-      const AnsiString proof = keys.EncryptPassword(u"SERVER_TO_CLIENT", Bytes(16));
+      const AnsiString proof = keys.EncryptPassword(u"SERVER_TO_CLIENT", Bytes(16, 1));
       std::copy(proof.begin(), proof.end(), answer.begin() + static_cast<ptrdiff_t>(key + 17 + 3));
     }
     Random = {Bytes(8, 9), clientKey, password, speedy};

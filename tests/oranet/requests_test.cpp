@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "oranet/negotiation.h"
+#include "recording_file.h"
 #include "runtime/hex.h"
 #include "runtime/text.h"
 
@@ -39,6 +41,38 @@ TEST(Requests, LookAsTheServerExpects) {
             "000000000000000000000000000000"
             "53454C45435420555345522046524F4D204455414C"
             "0101000000000000010100028000000000");
+}
+
+TEST(Requests, OldServersHearWhatAClientOfTheirAgeSays) {
+  std::ifstream recording = OpenRecording("12c-logon-sha1-verifier.txt");
+  std::string line;
+  while (line.find("C data") != 0) ASSERT_TRUE(std::getline(recording, line));
+  TMessageWriter writer;
+  WriteDataTypes(writer, 9);
+  const std::string types = line.substr(line.find("0269036903")), ours = Hex(writer);
+  // But for the flags, which say how names travel.
+  EXPECT_EQ(ours.substr(0, 10), types.substr(0, 10));
+  const size_t capabilities = 2 * (1 + 45 + 1 + 7);
+  EXPECT_EQ(ours.substr(12, capabilities), types.substr(12, capabilities));
+}
+
+TEST(Requests, BindsOfOldServersHaveTheirFlags) {
+  char text[] = "x";
+  TBind bind;
+  bind.Type = otVarchar;
+  bind.Value = text;
+  bind.Size = 1;
+  TBind* binds[] = {&bind};
+  const TExecuteRequest request{.Class = TStatementClass::Dml, .Binds = binds};
+  const TBindList list(request, 4000);
+  const std::pair<int, const char*> levels[] = {{6, "01030000010100011000000203690100"},
+                                                {9, "01010000010100000000020369010000"}};
+  for (const auto& [level, description] : levels) {
+    TMessageWriter writer;
+    writer.Level = level;
+    list.WriteDescriptions(writer);
+    EXPECT_EQ(Hex(writer), description) << level;
+  }
 }
 
 }  // namespace

@@ -51,6 +51,7 @@ TEST(Session, FailuresToConnectSayWhy) {
             12514);
   EXPECT_EQ(connect({.refuse = 12528}).first, 12528);
   EXPECT_EQ(connect({.resend = true, .redirect = true}).first, 0);
+  EXPECT_EQ(connect({.refuseCombined = true}).first, 0);
   const auto required = connect({.requireEncryption = true});
   EXPECT_NE(required.second.find("require"), std::string::npos) << required.second;
   for (const auto& faults :
@@ -307,9 +308,10 @@ TEST(Session, SurvivesACutAnywhere) {
 
 TEST(Session, ServerFailsInMidFetch) {
   StandInServer server;
-  const StandInServer::Faults cases[] = {{.garblePacketAfterRow = 7}, {.cutAfterRows = 7}};
-  const char* texts[] = {"cannot be understood", "ORA-03113"};
-  for (int i = 0; i < 2; ++i) {
+  const StandInServer::Faults cases[] = {
+      {.garblePacketAfterRow = 7}, {.cutAfterRows = 7}, {.describeInFetch = true}};
+  const char* texts[] = {"cannot be understood", "ORA-03113", "message 16 is not expected"};
+  for (int i = 0; i < 3; ++i) {
     server.SetFaults(cases[i]);
     const auto session = LogOn(server);
     const auto error = ErrorOf([&] { Query(*session, u"select ename from emp", 5); });

@@ -52,6 +52,8 @@ class StandInServer {
     bool resend = false;             // ask for the connect packet once more
     bool redirect = false;           // send the client to this server's own address once
     bool requireEncryption = false;  // the client offers none, so the connection fails
+    bool refuseCombined = false;     // hang up on a first packet that holds negotiation and logon
+    bool describeInFetch = false;    // the columns come again in the middle of a fetch
     bool omitProof = false;          // log on without proving to know the password
     bool wrongProof = false;
     int delayMs = 0;                    // before each answer

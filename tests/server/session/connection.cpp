@@ -161,6 +161,7 @@ bool Session::NetworkServices() {
 void Session::Negotiate() {
   FWire.BeginMessage();
   const bool combined = FWire.Next() == mCombined;
+  if (combined && FFaults.refuseCombined) throw Disconnected("refused on request");
   if (combined && FWire.Raw(4) != std::string_view("\x22\x01\0\0", 4)) throw Disconnected("bad first packet");
   ProtocolMessage();
   if (!combined)

@@ -384,6 +384,7 @@ void Session::Fetch() {
   end.cursor = c.id;
   end.kind = kQueryKind;
   if (!c.rows || c.ended) Raise(1002);
+  if (FFaults.describeInFetch) FWire.PutByte(mDescription), PutDescription(c.rows->columns, true);
   PutRows(c, rows, true, end);
   PutEnd(end);
 }
