@@ -1,5 +1,6 @@
-# make run ARGS=...  the program          make test   everything that must pass
-# make demo          a connected prompt   make bench  the benchmarks
+# make               builds all           make test   everything that must pass
+# make run ARGS=...  the program          make bench  the benchmarks
+# make demo          a connected prompt
 # make fuzz TIME=600 hostile answers to the network client (needs clang++)
 BUILD ?= build/release
 CMAKE_FLAGS ?=
@@ -7,6 +8,8 @@ export CCACHE_BASEDIR := $(CURDIR)
 export CCACHE_NOHASHDIR := 1
 
 TIME ?= 600
+
+.DEFAULT_GOAL := build
 
 SHELL := /bin/bash
 .SHELLFLAGS := -o pipefail -c

@@ -15,6 +15,7 @@ function(tervak_library name)
   file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${include_dir}/${name} SYMBOLIC)
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${include_dir})
+  target_compile_features(${name} PUBLIC cxx_std_20)
   target_link_libraries(${name} PUBLIC ${ARG_DEPENDS})
 endfunction()
 

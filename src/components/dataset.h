@@ -262,10 +262,16 @@ class TCustomDADataSet : public TMemDataSet {
   Made<TDAConditions> FConditions{*this};
   std::array<std::unique_ptr<TStrings>, StatementTypeCount> FUpdateSQL;
   TCustomDAUpdateSQL* FUpdateObject = nullptr;
-  TImplicitUse FPrepareUse, FCursorUse, FExecuteUse, FEditUse;
-  bool FInExecute = false;     // so an execution that ends now did not run in the background
+  // While any of these lasts, a connection in disconnected mode stays connected.
+  TImplicitUse FPrepareUse;  // Prepare to UnPrepare
+  TImplicitUse FCursorUse;   // Open until all rows are fetched, at the latest Close, which also ends the next
+  TImplicitUse FEditUse;     // a locked record: the begin of the edit until Post or Cancel is through
+  TImplicitUse FExecuteUse;  // Execute until it is through, also in the background
+  bool FInExecute = false;   // so an execution that ends now did not run in the background
   bool FControlsWait = false;  // for the end of one that does
 
+  // What the application has set; stores and commands get it when they are made (Settings). What these make of
+  // it (no FetchAll with UniDirectional) is asked of them.
   int FFetchRows = kDefaultFetchRows;
   bool FFetchAll = false, FUniDirectional = false, FReadOnly = false, FAutoCommit = true,
        FNonBlocking = false;

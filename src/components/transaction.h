@@ -11,6 +11,15 @@ namespace tervak {
 //
 // Besides explicit transactions it counts implicit uses: statements of connections that support several
 // transactions start one when they need it, and the last use ends it.
+//
+// Its states, in the order in which it passes them:
+//   at rest   nothing is held; isolation level and kind can change
+//   prepared  (FPrepared) its connections are joined to the provider's transaction, those in disconnected mode
+//             are connected and in use (FConnectionUses)
+//   active    (Active) the server has work to end. FExplicitlyStarted: the application's, which counts as one
+//             use; else the first implicit use began it. The connections' own auto-commit rests
+// An end, also by a loss of the connection, leads back to rest through UnPrepareTransaction. An end that fails
+// and leaves the server's transaction open leaves this active. Retaining ends stay active.
 class TDATransaction : public TComponent {
  public:
   explicit TDATransaction(TComponent* owner = nullptr) : TComponent(owner) {}

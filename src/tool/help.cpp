@@ -20,7 +20,7 @@ See table struct:
 
 Load data from file:
     load table=tablename datafile=filepath quote=quotechar delimiter=delimiterchar header=y|n 
-    like "load table=times file=e:\data\1.csv delimiter="," header=y "
+    like "load table=times datafile=e:\data\1.csv delimiter="," header=y "
     Type 'help load;' for details.
 
 Unload data to file:
