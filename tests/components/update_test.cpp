@@ -285,6 +285,13 @@ TEST_F(UpdateTest, UpdatesOfAConnectionGoOutTogether) {
   EXPECT_EQ(FServer.Log.back(), u"commit");
   EXPECT_EQ(FServer.Count(u"execute UPDATE"), 2);
   EXPECT_FALSE(FData.UpdatesPending() || second.UpdatesPending());
+
+  FServer.Log.clear();
+  FConnection.SetAutoCommit(false);
+  Change(u"NAME", u"y");
+  FConnection.ApplyUpdates();
+  EXPECT_EQ(FServer.Count(u"execute UPDATE"), 1);
+  EXPECT_EQ(FServer.Count(u"commit"), 0);
   Made<TCustomDADataSet> foreign;
   foreign.SetName(u"Other");
   EXPECT_EQ(MessageOf([&] { FConnection.ApplyUpdates({&foreign}); }),

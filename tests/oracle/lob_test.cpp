@@ -166,6 +166,18 @@ TEST(OraFile, ReadsItsFileAndKnowsOneThatIsMissing) {
   EXPECT_EQ(file.GetAsAnsiString(), "hello");
 }
 
+TEST_F(OraLob, AShorterValueLeavesNothingOfTheOneBefore) {
+  Run(u"insert into lobs (id, c) values (1, 'a long text')");
+  Connection->GetInternalTransaction().StartTransaction();
+  const String sql = u"select c from lobs for update";
+  Made<TOCIRecordSet> data, after;
+  TOraLob& lob = Fetch(data, sql, false);
+  lob.SetAsWideString(u"short");
+  lob.WriteLob();
+  EXPECT_EQ(Fetch(after, sql, false).GetAsWideString(), u"short");
+  Connection->GetInternalTransaction().Rollback();
+}
+
 // A change that touches no row returns no locator to write the value to.
 TEST_F(OraLob, OfARowThatIsGone) {
   auto command = NewCommand(u"update lobs set c = empty_clob() where id = 99 returning c into :v");

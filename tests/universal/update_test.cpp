@@ -328,6 +328,21 @@ TEST_F(TUpdateTest, ReadsRecordsAgain) {
   EXPECT_EQ(Query.GetRecordCount(), 3);
 }
 
+TEST_F(TUpdateTest, AnAppliedRecordMovesToItsPlace) {
+  Query.SetCachedUpdates(true);
+  Query.RefreshOptions = roAfterUpdate;
+  Query.SetIndexFieldNames(u"NAME");
+  OpenTable(u"id number(4) primary key, name varchar2(9), c varchar2(9)", {"1, 'a', 'x'", "2, 'b', 'y'"});
+  Server->Execute("update t set name = 'z' where id = 1");
+  Query.Edit();
+  Set(u"C", u"changed");
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 1);
+  Query.ApplyUpdates();
+  Query.Last();
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 1);
+}
+
 TEST_F(TUpdateTest, ARefreshedRecordIsCalculatedAnew) {
   for (const char16_t* name : {u"ID", u"N", u"TWICE"}) {
     TField* const field = Query.Fields().Add(New<TIntegerField>());
