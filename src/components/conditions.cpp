@@ -68,6 +68,7 @@ void TDAConditions::Apply() {
   }
   if (FApplied && text == FWhereText) return;
 
+  FDataSet.CheckNothingWaits();
   const ScopedValue applying(FApplying, true);
   const bool wasActive = FDataSet.Active();
   const Own<TDAParams> values = FDataSet.Statement().CreateParams();

@@ -418,16 +418,6 @@ bool TCustomDADataSet::GetFieldData(TField& field, void* buffer, uint16_t& lengt
   return TMemDataSet::GetFieldData(field, buffer, length);
 }
 
-// The active buffer takes up what has become of its record in the store, even when a filter would hide it
-// now.
-void TCustomDADataSet::TakeStoredRecord(TItemHeader& item) {
-  uint8_t* const active = ActiveBuffer();
-  ReleaseRecBuf(active, true);
-  std::memcpy(active, item.Record(), static_cast<size_t>(Data()->DataSize()));
-  InfoOf(active).UpdateStatus = item.Status;
-  GetCalcFields(active);
-}
-
 TField* TCustomDADataSet::GetFieldByDesc(const TFieldDesc& desc) {
   return Fields().FieldByNumber(desc.FieldNo);
 }

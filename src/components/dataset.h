@@ -237,7 +237,6 @@ class TCustomDADataSet : public TMemDataSet {
   Own<TDAMapRules> MakeDataTypeMap();
   TDADataSetUpdater& Updater();
   bool BelongsToMaster();
-  void TakeStoredRecord(TItemHeader& item);
   void DoConnectionEvent(bool connecting);
   void CheckConnectable() const;
   void UseTransaction(TCRTransaction* transaction);

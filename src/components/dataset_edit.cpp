@@ -94,6 +94,7 @@ void TCustomDADataSet::Lock() {
 
 void TCustomDADataSet::RefreshQuick(bool checkDeleted) {
   CheckActive();
+  CheckNothingWaits();
   Updater().RefreshQuick(checkDeleted);
 }
 

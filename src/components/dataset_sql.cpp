@@ -100,6 +100,7 @@ void TCustomDADataSet::ResetSQL() { FCommand->ResetSQL(); }
 void TCustomDADataSet::SetFilterSQL(const String& value) {
   const String text = Trim(value);
   if (text == FFilterSQL) return;
+  CheckNothingWaits();
   const bool wasActive = Active();
   const String old = std::exchange(FFilterSQL, text);
   try {
@@ -116,6 +117,7 @@ void TCustomDADataSet::SetFilterSQL(const String& value) {
 
 void TCustomDADataSet::RefreshDetail() {
   if (Options.LocalMasterDetail()) return TMemDataSet::RefreshDetail();
+  CheckNothingWaits();
   const bool wasActive = Active();
   Close();
   UnPrepare();
@@ -144,6 +146,9 @@ bool TCustomDADataSet::SetMasterParams(TField* changed) {
   if (!IsMasterActive()) return false;
   TDataSet& master = *MasterSource()->DataSet();
   bool differs = false;
+  const auto change = [&] {  // what belongs to the old master's record ends first
+    if (!std::exchange(differs, true) && Active()) CheckNothingWaits();
+  };
   for (int i = 0; i < static_cast<int>(Params().Count()); ++i) {
     TDAParam& param = Params()[i];
     TField* const field = FindMasterField(master, GetSQLInfo().UnQuote(param.Name));
@@ -151,8 +156,8 @@ bool TCustomDADataSet::SetMasterParams(TField* changed) {
     if (param.IsObjectDataType(field->DataType())) {
       auto* dataSet = dynamic_cast<TMemDataSet*>(&master);
       TBlob* const blob = dataSet ? dataSet->GetBlob(*field) : nullptr;
+      if (param.GetParamObject() != blob) change();
       param.SetDataType(field->DataType());
-      differs |= param.GetParamObject() != blob;
       if (blob)
         param.SetParamObject(blob);
       else
@@ -161,8 +166,8 @@ bool TCustomDADataSet::SetMasterParams(TField* changed) {
       const Variant value = field->Value();
       const Variant& present = param.ScalarValue();
       if (!Active() || !(present.IsClear() ? value.IsClear() : VarEqual(present, value))) {
+        change();
         param.AssignFieldValue(*field, value);
-        differs = true;
       }
     }
     if (param.ParamType == ptUnknown) param.ParamType = ptInput;
@@ -216,6 +221,7 @@ struct TCustomDADataSet::TRecordKey {  // of a record, to find it again
 
 // Executes the statement again and fills the store anew. When that fails the dataset is closed.
 void TCustomDADataSet::Requery(TRecordKey* key) {
+  CheckNothingWaits();
   const TImplicitUse use = BeginUse();
   TCustomDAConnection* const connection = UsedConnection();
   const ScopedValue requerying(FRequerying, true);

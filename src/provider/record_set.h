@@ -210,9 +210,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   virtual int FetchBlock(TBlockHeader* /*block*/, bool /*fetchBack*/) { return 0; }
   virtual void AllocFetchBuffer() {}  // FFetchBuffer for FFetchRows rows of FFetchBufferRowSize bytes
   virtual void FreeFetchBuffer();
-  void InitFetchedBlock(TBlockHeader* block);          // zeroes the complex slots
-  virtual bool IsScrollable() const { return false; }  // the cursor also goes back: one block is kept
-  virtual bool AutoClose() const { return false; }     // the cursor is released once everything is fetched
+  void InitFetchedBlock(TBlockHeader* block);       // zeroes the complex slots
+  virtual bool AutoClose() const { return false; }  // the cursor is released once everything is fetched
   virtual bool NeedDescribeFields() const { return NeedDescribe || FFields->Empty(); }
 
   virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all

@@ -222,8 +222,6 @@ bool TMemData::HasModifiedOrDeleted() {
 }
 
 void TMemData::GetOldRecord(uint8_t* recBuf) {
-  if (GetBOF() || GetEOF() || !FCurrentItem) return;
-  if (OmitRecord(FCurrentItem)) GetNextRecord(nullptr);
   if (!FCurrentItem) return;
   FBlockManager.GetRecord(FCurrentItem->Rollback ? FCurrentItem->Rollback : FCurrentItem, recBuf);
 }

@@ -188,7 +188,30 @@ void TMemData::PutRecord(uint8_t* recBuf) {
 
 // --- Changes
 
+class TMemData::KeepCursor {
+ public:
+  explicit KeepCursor(TMemData& data) : FData(data), FFilled(data), FBof(data.FBof), FEof(data.FEof) {
+    data.GetBookmark(FPlace);
+  }
+  ~KeepCursor() {
+    if (!FFilled) return;
+    FData.FCurrentItem = nullptr;
+    if (FPlace.Item) Quietly([&] { FData.SetToBookmark(&FPlace); });
+    FData.FBof = FBof;
+    FData.FEof = FEof;
+  }
+  KeepCursor(const KeepCursor&) = delete;
+  KeepCursor& operator=(const KeepCursor&) = delete;
+
+ private:
+  TMemData& FData;
+  const StillFilled FFilled;
+  const bool FBof, FEof;
+  TRecBookmark FPlace;
+};
+
 void TMemData::Perform(const std::function<void()>& hook) {
+  const KeepCursor keep(*this);  // handlers may look at other records
   const StillFilled filled(*this);
   Call(hook);
   filled.Check();
@@ -417,6 +440,17 @@ TItemHeader* TMemData::NextItem(TItemHeader* item) {
   return FBlockManager.IsUsedItem(item) ? item->Next : FFirstItem;
 }
 
+void TMemData::VisitRecords(const std::function<bool(TItemHeader& item)>& visit) {
+  const KeepCursor keep(*this);
+  const StillFilled filled(*this);
+  SetToBegin();
+  for (TItemHeader* item = FFirstItem || Fetch() ? FFirstItem : nullptr; item; item = NextItem(item)) {
+    const bool found = visit(*item);
+    filled.Check();
+    if (found) return;
+  }
+}
+
 void TMemData::SetRecordNo(int recNo) {
   if (recNo < 1 || !FFirstItem) return;
   if (static_cast<size_t>(recNo) <= FRecordNoCache.size()) {
@@ -455,18 +489,22 @@ bool TMemData::HasItem(const TRecBookmark* bookmark) const {
          bookmark->Item->Serial == bookmark->Serial;
 }
 
+// Without the record there is no current one: its number may be another's by now.
 void TMemData::SetToBookmark(const TRecBookmark* bookmark) {
   if (HasItem(bookmark)) {
     FCurrentItem = bookmark->Item;
     FBof = FEof = false;
-  } else {
+  } else if (IsScrollable()) {
     TData::SetToBookmark(bookmark);
+  } else {
+    FCurrentItem = nullptr;
   }
 }
 
 bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
-  if (HasItem(bookmark)) return !HasFilter() || !OmitRecord(bookmark->Item);
-  return bookmark && bookmark->Order != -1 && bookmark->Order <= FRecordCount;
+  if (HasItem(bookmark)) return !OmitRecord(bookmark->Item);
+  return IsScrollable() && bookmark && bookmark->RefreshIteration == FRefreshIteration &&
+         bookmark->Order != -1 && bookmark->Order <= FRecordCount;
 }
 
 int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {

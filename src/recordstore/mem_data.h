@@ -62,6 +62,10 @@ class TMemData : public TData {
   void FilterUpdated() override;
   void SetFilterItemTypes(int types) override;
   bool OmitRecord(TItemHeader* item);  // whether the record is hidden
+  // Calls `visit` with one record after another, hidden ones too, until it answers true. Brings those that are
+  // still to come; the cursor ends where it was.
+  void VisitRecords(const std::function<bool(TItemHeader& item)>& visit);
+  bool IsFilteredOut(TItemHeader* item);  // by what the filters say now
 
   // --- Cached updates
   TUpdateStatus GetUpdateStatus() override;
@@ -115,7 +119,11 @@ class TMemData : public TData {
     const TMemData& FData;
     const int FIteration;
   };
+  class KeepCursor;                                 // puts it back where it stood
   void Perform(const std::function<void()>& hook);  // one that writes a change, and may close the store
+
+  // The cursor also goes back on the server: records that have left the store come again, by their numbers.
+  virtual bool IsScrollable() const { return false; }
 
   void AfterConstruction() override;
   void CopyCurrentRecord(uint8_t* recBuf) override;
@@ -176,7 +184,6 @@ class TMemData : public TData {
 
  private:
   TItemHeader* NextItem(TItemHeader* item);
-  bool IsFilteredOut(TItemHeader* item);
   void PutChangedRecord(uint8_t* recBuf, bool wasHidden);
   void CountHidden(bool wasHidden);
   bool HasItem(const TRecBookmark* bookmark) const;  // its item is still in use

@@ -220,22 +220,18 @@ void TMemDataSet::DoAfterOpen() {
 
 void TMemDataSet::DataReopen() { FData->Reopen(); }
 
+void TMemDataSet::CheckNothingWaits() {
+  if (Active()) CheckBrowseMode();
+  if (UpdatesPending()) DatabaseError(u"DataSet must not have pending updates", this);
+}
+
 void TMemDataSet::InternalRefresh() {
+  CheckNothingWaits();
   ReleaseAllRecBufs();
   ClearBuffers();  // their record ends here
   DataReopen();
   CompleteRecords();
   PrepareConstraints();
-}
-
-void TMemDataSet::DeferredResync() {
-  if (FLocating) {
-    FResyncRequested = true;
-    return;
-  }
-  UpdateCursorPos();
-  CursorPosChanged();
-  Resync();
 }
 
 // --- Record buffers
@@ -261,6 +257,14 @@ void TMemDataSet::ReleaseRecBuf(uint8_t* buffer, bool withBlobs) {
 void TMemDataSet::ReleaseAllRecBufs() {
   for (uint8_t* buffer : {ActiveBuffer(), SpareBuffer()})
     if (buffer) ReleaseRecBuf(buffer, true);
+}
+
+void TMemDataSet::TakeStoredRecord(const TItemHeader& item) {
+  uint8_t* const active = ActiveBuffer();
+  ReleaseRecBuf(active, true);
+  std::memcpy(active, item.Record(), static_cast<size_t>(FData->DataSize()));
+  InfoOf(active).UpdateStatus = item.Status;
+  GetCalcFields(active);
 }
 
 void TMemDataSet::InternalInitRecord(uint8_t* buffer) {
@@ -376,6 +380,7 @@ class StoreBookmark {  // a dataset's bookmark as the store takes it; null for a
 }  // namespace
 
 void TMemDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
+  if (!BookmarkValid(bookmark)) DatabaseError(u"Record not found", this);
   FData->SetToBookmark(StoreBookmark(bookmark));
 }
 

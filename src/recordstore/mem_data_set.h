@@ -73,6 +73,7 @@ class TMemDataSet : public TDataSet {
   bool Locate(const String& keyFields, const Variant& keyValues, int options = 0) override;
   bool Locate(const std::vector<TField*>& keyFields, const Variant& keyValues,
               int options = 0);  // skips null
+  // Finds records as they are stored, whatever the dataset does meanwhile. From their own filter it is refused.
   Variant Lookup(const String& keyFields, const Variant& keyValues, const String& resultFields) override;
   void SetBlockReadSize(int size) override;
 
@@ -111,6 +112,8 @@ class TMemDataSet : public TDataSet {
   void CancelUpdates();
   void RevertRecord();
   bool UpdatesPending() const { return FData && FData->GetUpdatesPending(); }
+  // Before the records are read anew: posts an edit, and refuses while updates are pending.
+  void CheckNothingWaits();
   TUpdateAction GetUpdateResult();  // of the current record
   bool InCacheProcessing() const { return FNewCacheRecBuf != nullptr; }
   // uaDefault lets the updater write the record, uaApplied says that the handler did.
@@ -137,7 +140,6 @@ class TMemDataSet : public TDataSet {
   uint8_t* GetActiveRecBuf();  // the record that fields read in the present state; null = none
   uint8_t* GetOldRecBuf();
   uint8_t* GetNewRecBuf() { return FNewCacheRecBuf ? FNewCacheRecBuf : ActiveBuffer(); }
-  void DeferredResync();  // at once, or when the present search has ended
   virtual void Assign(const TPersistent& source) override;
 
  protected:
@@ -156,6 +158,8 @@ class TMemDataSet : public TDataSet {
   void AddRefRecBuf(uint8_t* buffer);
   void ReleaseRecBuf(uint8_t* buffer, bool withBlobs);
   void ReleaseAllRecBufs();
+  // The active buffer takes up what has become of its record in the store, even when a filter would hide it now.
+  void TakeStoredRecord(const TItemHeader& item);
 
   virtual TDataSetServiceClass GetDataSetServiceClass() const;
   virtual void DataReopen();
@@ -255,6 +259,7 @@ class TMemDataSet : public TDataSet {
   void MasterChanged(TField* field);
   void ChangeLinkFields(String& names, const String& value);
   void BeginCachedOperation(void (TDataSet::*endEdit)());
+  void EndCachedOperation();
   template <class F>
   void ProcessCache(F work);
   void PerformHook(bool (TDataSetUpdater::*operation)());
@@ -281,9 +286,9 @@ class TMemDataSet : public TDataSet {
 
   int FUpdateRecordTypes = UpdateKinds(usUnmodified, usModified, usInserted);
   bool FCachedUpdates = false, FLocalUpdate = false, FSparseArrays = false;
-  bool FInsertPending = false;                       // the active buffer holds the values of a new record
-  bool FEditPending = false;                         // it holds those of its record, but for the blobs
-  bool FLocating = false, FResyncRequested = false;  // see DeferredResync
+  bool FInsertPending = false;  // the active buffer holds the values of a new record
+  bool FEditPending = false;    // it holds those of its record, but for the blobs
+  int FLookups = 0;             // under way, one within another
 };
 
 }  // namespace tervak

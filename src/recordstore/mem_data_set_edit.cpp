@@ -62,22 +62,19 @@ void TMemDataSet::InternalPost() {
 }
 
 void TMemDataSet::InternalCancel() {
-  const TDataSetState state = State();
-  if (FEditPending && state == dsEdit)
+  const bool editing = FEditPending && State() == dsEdit;
+  if (editing)
     FData->CancelRecord(ActiveBuffer());
-  else if (FInsertPending && state == dsInsert)
+  else if (FInsertPending && State() == dsInsert)
     FData->FreeComplexFields(ActiveBuffer(), true);
   EndEdit();
+  if (const TMemData* const mem = MemData(); editing && mem->CurrentItem())
+    TakeStoredRecord(*mem->CurrentItem());
 }
 
 void TMemDataSet::DoOnNewRecord() {
-  try {
-    SetDefaultExpressionValues();
-    TDataSet::DoOnNewRecord();
-  } catch (...) {
-    Quietly([&] { InternalCancel(); });
-    throw;
-  }
+  SetDefaultExpressionValues();
+  TDataSet::DoOnNewRecord();
   for (const auto& [master, detail] : LinkedFields())
     if (detail && !detail->ReadOnly) detail->Assign(*master);
 }
@@ -191,6 +188,11 @@ void TMemDataSet::BeginCachedOperation(void (TDataSet::*endEdit)()) {
   CursorPosChanged();
 }
 
+void TMemDataSet::EndCachedOperation() {
+  Resync();
+  if (Active() && !UpdatesPending()) MasterChanged(nullptr);  // which may have moved while they waited
+}
+
 // Lets the store hand changed records to the updater.
 template <class F>
 void TMemDataSet::ProcessCache(F work) {
@@ -204,7 +206,7 @@ void TMemDataSet::ProcessCache(F work) {
     Quietly([&] { Resync(); });
     throw;
   }
-  Resync();
+  EndCachedOperation();
 }
 
 void TMemDataSet::ApplyUpdates(int kinds) {
@@ -218,13 +220,16 @@ void TMemDataSet::CommitUpdates() {
 void TMemDataSet::CancelUpdates() {
   BeginCachedOperation(&TDataSet::Cancel);
   FData->CancelUpdates();
-  Resync();
+  EndCachedOperation();
 }
 
 void TMemDataSet::RevertRecord() {
+  if (State() == dsInsert) return Cancel();
+  const TRecBookmark record = HasRecord() ? InfoOf(ActiveBuffer()).Bookmark : TRecBookmark();
   BeginCachedOperation(&TDataSet::Cancel);
+  FData->SetToBookmark(&record);  // at the end of the edit a filter may have hidden it
   FData->RevertRecord();
-  Resync();
+  EndCachedOperation();
 }
 
 TUpdateAction TMemDataSet::GetUpdateResult() {

@@ -124,9 +124,7 @@ std::vector<std::pair<TField*, TField*>> TMemDataSet::LinkedFields() {
 }
 
 bool TMemDataSet::SetLocalMDLinks(TField* changed) {
-  std::vector<TLocalMDLink> old;
-  old.swap(FLocalMDLinks);
-  if (!HasLocalMDFields() || !IsMasterActive()) return false;
+  std::vector<TLocalMDLink> links;
   bool differs = false;
   for (const auto& [masterField, detailField] : LinkedFields()) {
     if (!detailField) continue;
@@ -140,13 +138,16 @@ bool TMemDataSet::SetLocalMDLinks(TField* changed) {
     } catch (const EConvertError&) {
       link.Matches = false;
     }
-    const size_t index = FLocalMDLinks.size();
-    differs = differs || changed == masterField || index >= old.size() ||
-              old[index].DetailFieldNo != link.DetailFieldNo ||
-              !VarEqual(old[index].MasterValue, link.MasterValue);
-    FLocalMDLinks.push_back(std::move(link));
+    const size_t index = links.size();
+    differs = differs || changed == masterField || index >= FLocalMDLinks.size() ||
+              FLocalMDLinks[index].DetailFieldNo != link.DetailFieldNo ||
+              !VarEqual(FLocalMDLinks[index].MasterValue, link.MasterValue);
+    links.push_back(std::move(link));
   }
-  return differs || FLocalMDLinks.size() != old.size();
+  differs |= links.size() != FLocalMDLinks.size();
+  if (differs && Active()) CheckBrowseMode();  // an edit belongs to the old master
+  FLocalMDLinks = std::move(links);
+  return differs;
 }
 
 bool TMemDataSet::DoMasterDetailFilter(uint8_t* recBuf) {
@@ -165,7 +166,6 @@ bool TMemDataSet::DoMasterDetailFilter(uint8_t* recBuf) {
 }
 
 void TMemDataSet::MasterChanged(TField* field) {
-  ReleaseAllRecBufs();
   if (!IsMasterActive() || MasterSource()->DataSet()->State() == dsSetKey || !UpdateLocalMDLinks(field))
     return;
   if (FDetailTimer && FDetailTimer->Interval() > 0) {
@@ -178,11 +178,16 @@ void TMemDataSet::MasterChanged(TField* field) {
 
 void TMemDataSet::DoDetailTimer() {
   if (FDetailTimer) FDetailTimer->SetEnabled(false);
-  if (Active() && IsLocalMasterDetail()) FiltersChanged(true);
+  if (!Active() || !IsLocalMasterDetail()) return;
+  CheckBrowseMode();
+  UpdateCursorPos();
+  FiltersChanged(true);
 }
 
 void TMemDataSet::RefreshDetail() {
   if (!Active()) return;
+  CheckBrowseMode();
+  UpdateCursorPos();
   UpdateLocalMDLinks(nullptr);
   FiltersChanged(false);
 }

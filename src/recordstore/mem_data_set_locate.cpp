@@ -4,6 +4,7 @@
 #include "common/memory.h"
 #include "recordstore/mem_data_set.h"
 #include "runtime/hex.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -268,16 +269,12 @@ class TSearchKeys {
 // Puts the store's cursor back, unless the search ends on the record that was found.
 class TMemDataSet::Search {
  public:
-  explicit Search(TMemDataSet& dataSet) : FDataSet(dataSet) {
-    dataSet.FData->GetBookmark(FStart);
-    dataSet.FLocating = true;
-  }
+  explicit Search(TMemDataSet& dataSet) : FDataSet(dataSet) { dataSet.FData->GetBookmark(FStart); }
   ~Search() {
     TData& data = *FDataSet.FData;
     Quietly([&] {
       if (!Stay && !(data.GetBOF() && data.GetEOF())) data.SetToBookmark(&FStart);
     });
-    FDataSet.FLocating = false;
   }
   Search(const Search&) = delete;
   Search& operator=(const Search&) = delete;
@@ -351,7 +348,6 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
     }
     search.Stay = found && !keepPosition;
   }
-  if (std::exchange(FResyncRequested, false)) DeferredResync();
   return found;
 }
 
@@ -391,19 +387,49 @@ bool TMemDataSet::Locate(const std::vector<TField*>& keyFields, const Variant& k
 }
 
 Variant TMemDataSet::Lookup(const String& keyFields, const Variant& keyValues, const String& resultFields) {
+  constexpr int kMostNested = 50;
   CheckActive();
-  if (Filtered()) {  // what OnFilterRecord goes by may have changed
-    CheckBrowseMode();
-    const TBookmark place = GetBookmark();
-    FData->FilterUpdated();
-    if (BookmarkValid(place))
-      InternalGotoBookmark(place);
-    else
-      InternalFirst();
-    Resync();
+  CheckBiDirectional();
+  if (State() == dsFilter || FLookups >= kMostNested) DatabaseError(u"A lookup leads back to itself", this);
+  const InUse use(*this);
+  const ScopedValue nested(FLookups, FLookups + 1);
+
+  TSearchKeys keys(*FData, DescsOf(*FData, keyFields), keyValues, 0);
+  TMemData& data = *MemData();
+  const bool calculated = keys.Calculated();
+  if (!calculated && !Filtered()) keys.MoveSortColumnsFirst(data, false);
+  const auto keyOf = [this](const Variant& value, TDataTypeCode type, bool parseStrings) {
+    return ConvertLocateValues(value, type, parseStrings);
+  };
+  if (!keys.Convert(keyOf)) return Variant::Null();
+  const std::vector<TField*> results = Fields().List(resultFields);
+  const bool calculates = !CacheCalcFields && std::ranges::any_of(results, [](auto* field) {
+    return field->FieldKind != fkData;
+  });
+
+  Variant result = Variant::Null();
+  Bytes buffer(calculated || calculates ? static_cast<size_t>(FRecordBufferSize) : 0);
+  const auto calculate = [&](uint8_t* record) {
+    std::copy_n(record, FData->DataSize(), buffer.data());
+    GetCalcFields(buffer.data());
+    return buffer.data();
+  };
+  const auto take = [&](TItemHeader& item) {
+    if (keys.Compare(calculated ? calculate(item.Record()) : item.Record()) != 0) return false;
+    if (data.IsFilteredOut(&item)) return false;
+    result = ReadRecord(calculates ? calculate(item.Record()) : item.Record(), resultFields);
+    return true;
+  };
+  if (keys.Sorted()) {
+    const std::vector<TItemHeader*>& shown = data.FillRecordNoCache();
+    const auto at = [&](size_t recNo) { return shown[recNo - 1]->Record(); };
+    for (size_t i = keys.FindSorted(1, shown.size(), false, at);
+         i > 0 && i <= shown.size() && keys.CompareSorted(at(i)) == 0 && !take(*shown[i - 1]); ++i) {
+    }
+  } else {
+    data.VisitRecords(take);
   }
-  if (!LocateRecord(DescsOf(*FData, keyFields), keyValues, 0, true)) return Variant::Null();
-  return ReadRecord(SpareBuffer(), resultFields);
+  return result;
 }
 
 bool TMemDataSet::FindRecord(bool restart, bool forward) {

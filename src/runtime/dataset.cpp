@@ -222,7 +222,6 @@ void TDataSet::SetStateFieldValue(TDataSetState state, TField& field, const Vari
 }
 
 Variant TDataSet::ReadRecord(uint8_t* buffer, const String& names) {
-  GetCalcFields(buffer);
   const TempState temp(*this, dsCalcFields);
   const ScopedValue reading(FCalcBuffer, buffer);
   return FieldValues(names);
@@ -471,6 +470,7 @@ void TDataSet::BeginNewRecord(bool append) {
   } catch (...) {
     if (!open) throw;
     Quietly([&] { UpdateCursorPos(); });
+    Quietly([&] { InternalCancel(); });
     SetState(dsBrowse);
     Quietly([&] { Resync(); });
     throw;
@@ -525,6 +525,12 @@ void TDataSet::Delete() {
   Fire(BeforeDelete);
   open.Check();
   DoBeforeScroll();
+  if (FState == dsEdit) {  // what it has changed in place is no part of the record that goes
+    UpdateCursorPos();
+    InternalCancel();
+    SetState(dsBrowse);
+    open.Check();
+  }
   AttemptOn(&TDataSet::InternalDelete, OnDeleteError);
   SetState(dsBrowse);
   Resync();

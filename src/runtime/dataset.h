@@ -205,6 +205,7 @@ class TDataSet : public TComponent {
   void CreateFields();   // from the definitions
   void DestroyFields();  // those made at open
   void BindFields(bool bind);
+  void CheckBiDirectional();
   // Moving only forwards: Prior and Last raise, First opens the dataset anew.
   void SetUniDirectional(bool value) { FUniDirectional = value; }
 
@@ -221,7 +222,7 @@ class TDataSet : public TComponent {
   // Takes up the record on which the store's cursor stands, else the next or prior one. `exact` raises
   // "Record not found" instead.
   void Resync(bool exact = false);
-  Variant ReadRecord(uint8_t* buffer, const String& names);  // FieldValues of another record
+  Variant ReadRecord(uint8_t* buffer, const String& names);  // FieldValues of another record, as they are
   void GetCalcFields(uint8_t* buffer);                       // computes calculated and lookup fields in it
   bool HasCalcFields() const { return FHasCalcFields; }
 
@@ -286,7 +287,6 @@ class TDataSet : public TComponent {
   friend class TDataSource;
   friend class TFieldDefs;
   void CheckCanModify();
-  void CheckBiDirectional();
   void BeginNewRecord(bool append);
   void ActivateSpare();
   bool ReadNeighbour(TGetMode mode);

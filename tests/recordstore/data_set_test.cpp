@@ -311,6 +311,53 @@ TEST(DataSet, CalculatedAndLookupFields) {
   }
 }
 
+TEST(DataSet, LookupsTouchNothing) {
+  Made<TTestDataSet> data(
+      std::vector<Column>{{u"ID", dtInt32}, {u"NAME", dtExtString, 10}, {u"BOSS_ID", dtInt32}},
+      Rows{{1, u"Anna", 3}, {2, u"Carl", 1}, {3, u"Zoe", Variant::Null()}});
+  for (const char16_t* name : {u"ID", u"NAME", u"BOSS_ID", u"BOSS", u"TOP"}) {
+    TField* const field =
+        data.Fields().Add(DefaultFieldClass(String(name).ends_with(u"ID") ? ftInteger : ftString).Make());
+    field->SetFieldName(name);
+    if (field->DataType() == ftString) field->SetSize(10);
+  }
+  TField& boss = data.FieldByName(u"BOSS");
+  boss.FieldKind = fkLookup;
+  boss.LookupDataSet = &data;
+  boss.KeyFields = u"BOSS_ID";
+  boss.LookupKeyFields = u"ID";
+  boss.LookupResultField = u"NAME";
+  TField& top = data.FieldByName(u"TOP");
+  top.FieldKind = fkCalculated;
+  for (const char16_t* order : {u"", u"ID"}) {
+    data.SetIndexFieldNames(order);
+    data.Open();
+    EXPECT_EQ(data.All(u"BOSS"), u"Zoe Anna ");
+    data.First();
+    data.BeforePost = [](TDataSet& d) { EXPECT_EQ(d.Lookup(u"ID", 1, u"NAME").ToString(), u"Anna"); };
+    data.Edit();
+    data.FieldByName(u"NAME").SetAsString(u"Ann");
+    EXPECT_EQ(data.Lookup(u"ID", 2, u"NAME;BOSS").Items()[1].ToString(), u"Anna");
+    EXPECT_EQ(data.State(), dsEdit);
+    data.Post();
+    data.BeforePost = nullptr;
+    EXPECT_EQ(data.All(u"NAME"), u"Ann Carl Zoe");
+
+    // Up to the one who has no boss, who is then given one.
+    data.OnCalcFields = [](TDataSet& d) {
+      const Variant id = d.FieldByName(u"BOSS_ID").Value();
+      d.FieldByName(u"TOP").SetValue(id.IsNull() ? d.FieldByName(u"NAME").Value()
+                                                 : d.Lookup(u"ID", id, u"TOP"));
+    };
+    EXPECT_EQ(data.All(u"TOP"), u"Zoe Zoe Zoe");
+    data.Edit();
+    data.FieldByName(u"BOSS_ID").SetValue(3);
+    EXPECT_EQ(MessageOf([&] { data.Post(); }), u"A lookup leads back to itself");
+    data.OnCalcFields = nullptr;
+    data.Close();
+  }
+}
+
 TEST(DataSet, Locates) {
   const std::vector<Column> columns = {
       {u"N", dtInt32}, {u"NAME", dtString, 10}, {u"F", dtFloat}, {u"DAY", dtDateTime}, {u"YES", dtBoolean}};
@@ -505,6 +552,44 @@ TEST(DataSet, DetailsFollowTheirMaster) {
   EXPECT_EQ(detail.All(u"NO"), u"10");
 }
 
+TEST(DataSet, AnEditedDetailIsPostedBeforeItFollows) {
+  Made<TTestDataSet> master(std::vector<Column>{{u"ID", dtInt32}}, Rows{{1}, {2}});
+  Made<TTestDataSet> detail(std::vector<Column>{{u"OWNER", dtInt32}, {u"NAME", dtExtString, 20}},
+                            Rows{{1, u"one"}, {2, u"two"}});
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  master.Open();
+  detail.Open();
+  const std::function<void()> moves[] = {
+      [&] {
+        master.DisableControls();
+        master.Next();
+        master.EnableControls();
+      },
+      [&] {
+        master.Close();
+        master.Open();
+        master.Next();
+      },
+      [&] { detail.SetMasterSource(nullptr); },
+  };
+  int edits = 0;
+  for (const auto& move : moves) {
+    master.First();
+    detail.SetMasterSource(&source);
+    detail.SetMasterFields(u"ID");
+    detail.SetDetailFields(u"OWNER");
+    detail.Edit();
+    const String name = u"a text of edit " + IntToStr(++edits);
+    detail.FieldByName(u"NAME").SetAsString(name);
+    move();
+    EXPECT_EQ(detail.State(), dsBrowse);
+    EXPECT_EQ(detail.Text(u"OWNER"), detail.MasterSource() ? u"2" : u"1");
+    detail.SetMasterSource(nullptr);
+    EXPECT_EQ(detail.All(u"NAME"), name + u" two");
+  }
+}
+
 TEST(DataSet, AMasterValueOfAnotherTypeHasNoDetails) {
   Made<TTestDataSet> master(std::vector<Column>{{u"K", dtString, 5}}, Rows{{u"10"}, {u"abc"}, {u"20"}});
   Made<TTestDataSet> detail(std::vector<Column>{{u"DEPTNO", dtInt32}}, Rows{{10}, {20}, {Variant::Null()}});
@@ -524,6 +609,9 @@ TEST(DataSet, AMasterValueOfAnotherTypeHasNoDetails) {
   detail.Close();
   detail.Open();
   EXPECT_TRUE(detail.IsEmpty());
+  EXPECT_THROW(detail.Append(), EConvertError);  // nor can it get one
+  EXPECT_EQ(detail.State(), dsBrowse);
+  detail.Close();
 }
 
 TEST(DataSet, ASizedBlobComesBack) {

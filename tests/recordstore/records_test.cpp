@@ -103,17 +103,14 @@ TEST(Records, StaleBookmarksTouchNothing) {
 
   data.SetToBookmark(&marks[80]);
   EXPECT_EQ(data.Get(0).ToInt32(), 80);
-  EXPECT_FALSE(data.BookmarkValid(&marks[50]));
-  EXPECT_TRUE(data.BookmarkValid(&marks[30])) << "by its number";
+  EXPECT_FALSE(data.BookmarkValid(&marks[30])) << "another record has its number";
   data.SetToBookmark(&marks[30]);
-  EXPECT_EQ(data.GetRecordNo(), 30);
+  EXPECT_EQ(data.CurrentItem(), nullptr);
   EXPECT_EQ(data.CompareBookmarks(&marks[5], &marks[80]), -1);
 
   data.Reopen();
   data.Add({7});
-  EXPECT_FALSE(data.BookmarkValid(&marks[80]));
-  data.SetToBookmark(&marks[1]);
-  EXPECT_EQ(data.Get(0).ToInt32(), 7);
+  EXPECT_FALSE(data.BookmarkValid(&marks[1]));
 }
 
 // Whatever the hook is for: closing the store in it ends the call with an error, and the store is usable.

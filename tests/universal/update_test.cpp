@@ -192,6 +192,33 @@ TEST_F(TUpdateTest, CachedUpdatesGoOutTogetherOrNot) {
   EXPECT_EQ(Stored(), u"1,A,X;3,c,z;4,other,;5,D,");
 }
 
+TEST_F(TUpdateTest, NothingIsReadOverCachedUpdates) {
+  Made<TUniQuery> master;
+  master.SetConnection(&Connection);
+  master.SetSQL(u"select deptno from dept order by deptno");
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  master.Open();
+  Query.SetCachedUpdates(true);
+  Query.SetMasterSource(&source);
+  Query.SetMasterFields(u"DEPTNO");
+  Query.SetDetailFields(u"DEPTNO");
+  OpenTable(u"id number(4) primary key, deptno number(2)", {"1, 10", "2, 20"});
+  Query.Append();
+  Set(u"ID", 3);
+  const String refusal = u"DataSet must not have pending updates";
+  EXPECT_EQ(MessageOf([&] { master.Next(); }), refusal);
+  EXPECT_EQ(MessageOf([&] { Query.Refresh(); }), refusal);
+  EXPECT_EQ(MessageOf([&] { Query.RefreshQuick(true); }), refusal);
+  EXPECT_EQ(MessageOf([&] { Query.SetFilterSQL(u"id > 0"); }), refusal);
+  EXPECT_EQ(Query.GetRecordCount(), 2);
+  Query.ApplyUpdates();
+  EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 2) << "it follows as soon as it can";
+  Query.Refresh();
+  Query.SetMasterSource(nullptr);
+  EXPECT_EQ(Stored(), u"1,10;2,20;3,10");
+}
+
 // Each of these once lost a change or a null.
 TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', null", "2, 'b', null"});
