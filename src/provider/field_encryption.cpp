@@ -15,7 +15,8 @@ bool TCRRecordSet::IsEncryptedField(StringView name) const {
   if (!FEncryptor || FEncryptedFieldList.Count() == 0) return false;
   const String field = FieldName(name);
   for (size_t i = 0; i < FEncryptedFieldList.Count(); ++i)
-    if (AnsiSameText(FEncryptedFieldList[i], field)) return true;
+    if (AnsiSameText(FEncryptedFieldList[i], field) || AnsiSameText(FEncryptedFieldList[i], name))
+      return true;
   return false;
 }
 
@@ -57,6 +58,10 @@ void TCRRecordSet::CheckEncryptedFields() {
       if (AnsiSameText(field->Name(), name) || AnsiSameText(field->ActualName(), name)) return true;
     return false;
   };
+  // A field that has such a column now, and was not known to, would go there in the clear.
+  for (const TFieldDesc* field : *FFields)
+    if (static_cast<const TCRFieldDesc*>(field)->EncryptedBit < 0 && IsEncryptedField(field->ActualName()))
+      throw Exception(Format(u"Field %s is not encrypted: open the dataset again", field->Name()));
   std::vector<String> missing;
   for (size_t i = 0; i < FEncryptedFieldList.Count(); ++i)
     if (!isOneOf(*FFields, FEncryptedFieldList[i])) missing.push_back(FEncryptedFieldList[i]);

@@ -109,6 +109,34 @@ TEST_F(TEncryptionTest, ATableIsEncryptedAndEdited) {
   EXPECT_EQ(Rows(u"select count(*) from t"), u"4");  // the connection goes on
 }
 
+TEST_F(TEncryptionTest, AColumnUnderAnotherName) {
+  OpenTable(u"select id, name as n, c txt from t order by id");
+  Query.Edit();
+  Query.FieldByName(u"N").SetAsString(u"new");
+  Query.FieldByName(u"TXT").SetAsString(u"long");
+  Query.Post();
+  EXPECT_EQ(Stored(u"name, c"), u"TvkCrypt;TvkCrypt;second;;");
+  Query.RefreshRecord();
+  EXPECT_EQ(Record(), u"1,new,long");
+  Query.Close();
+  Query.Encryption.SetFields(u"name; c");
+  Query.Open();
+  EXPECT_EQ(Record(), u"1,new,long");
+  Query.Encryption.EncryptData(true);
+  EXPECT_EQ(Stored(u"name, c"), u"TvkCrypt;TvkCrypt;TvkCrypt;;");
+
+  // A join does not tell by itself whose column it shows.
+  Query.Close();
+  Query.SetSQL(u"select dname, uni u, id from dept, t where deptno = 10 order by id");
+  Query.SetUpdatingTable(u"t");
+  Query.Encryption.SetFields(u"uni");
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"U").SetAsString(u"new");
+  Query.Post();
+  EXPECT_EQ(Stored(u"uni"), u"TvkCrypt;;");
+}
+
 TEST_F(TEncryptionTest, CachedChangesAndSearches) {
   Encryptor.Searchable = true;
   Connection.EncryptTable(u"t", Encryptor, u"name");
