@@ -1,7 +1,8 @@
 // LOB parameters around an execution.
 //
 // An input value goes to the server before the statement, in a temporary LOB (prTemporaryLobUpdate), or after
-// it: then the statement returns the locator of the row's LOB, and the value is written into that.
+// it: then the statement returns the locator of the row's LOB, and the value is written into that. A place behind
+// RETURNING ... INTO always means the latter.
 #include "oracle/oci_command.h"
 #include "oracle/ora_data_types.h"
 #include "oracle/ora_lob.h"
@@ -23,17 +24,21 @@ static void Compress(const TOraParamDesc& param, TOraLob& lob, bool value) {
   if (param.GetDataType() == dtOraBlob) lob.SetCompressed(value);
 }
 
+bool TOCICommand::IsWrittenBefore(const TOraParamDesc& param) const {
+  return FOptions.TemporaryLobUpdate && !(param.IsReturned && param.GetParamType() == pdInput);
+}
+
 bool TOCICommand::PrepareLobParams() {
-  const bool writeBefore = FOptions.TemporaryLobUpdate;
   const bool compress = FCompressBlobMode == cbServer || FCompressBlobMode == cbClientServer;
-  bool any = false;
+  bool writesAfter = false;
   for (int i = 0; i < Params.Count(); ++i) {
     TOraParamDesc& param = Param(i);
     if (!IsOraLob(param.GetDataType())) continue;
     const TParamDirection direction = param.GetParamType();
+    const bool writeBefore = IsWrittenBefore(param);
     if (direction == pdUnknown || (direction == pdInputOutput && !writeBefore))
       throw Exception(u"Lob parameter should be Input or Output");
-    any = true;
+    writesAfter = writesAfter || !writeBefore;
     if (!param.IsInput()) continue;
     ForEachLob(param, [&](TOraLob& lob) {
       lob.SetOCISvcCtx(FSvcCtx);
@@ -47,12 +52,12 @@ bool TOCICommand::PrepareLobParams() {
       lob.WriteLob();
     });
   }
-  return any && !writeBefore;
+  return writesAfter;
 }
 
 void TOCICommand::FinishParams() {
   // A change of no row returns no locators to write to.
-  const bool writeAfter = !FOptions.TemporaryLobUpdate && !(IsDml() && FRowsProcessed == 0);
+  const bool hasRow = !IsDml() || FRowsProcessed > 0;
   const bool compressOnServer = FCompressBlobMode == cbServer || FCompressBlobMode == cbClientServer;
   const bool compressHere = FCompressBlobMode == cbClient || FCompressBlobMode == cbClientServer;
   for (int i = 0; i < Params.Count(); ++i) {
@@ -61,7 +66,7 @@ void TOCICommand::FinishParams() {
     param.FinishExecute(TrimFixedChar);
     if (IsOraLob(param.GetDataType())) {
       ForEachLob(param, [&](TOraLob& lob) {
-        if (param.IsInput() && writeAfter && !lob.IsTemporary()) {
+        if (param.IsInput() && hasRow && !IsWrittenBefore(param) && !lob.IsTemporary()) {
           Compress(param, lob, compressOnServer);
           lob.WriteLob();
         } else if (param.IsOutput() && FOptions.CacheLobs) {

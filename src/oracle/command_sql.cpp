@@ -40,7 +40,7 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
   SQLType = stOther;
 
   const Own<TSQLParser> parser = MakeParser(sql);
-  bool kindKnown = false, returning = false;
+  bool kindKnown = false, returning = false, wantsInto = false, returningInto = false;
   String lexem;
   for (int code; (code = parser->GetNext(lexem)) != lcEnd;) {
     if (code == lxColon) {
@@ -58,14 +58,18 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
       auto& param = static_cast<TOraParamDesc&>(AddParam());
       param.SetName(name);
       param.CanBeOutput = !isInputPlace;
+      param.IsReturned = returningInto;
       continue;
     }
     if (code < lxALL) {
       kindKnown = kindKnown || code != lxLeftBracket;
+      if (code == lxSemicolon) wantsInto = returningInto = false;  // of a block
       continue;
     }
     if (code == lxCREATE || code == lxTRIGGER) break;  // :new and :old in there are no parameters
-    if (!kindKnown) {                                  // the first word tells: GRANT SELECT is no query
+    returningInto = returningInto || (code == lxINTO && wantsInto);
+    wantsInto = wantsInto || code == lxRETURNING;
+    if (!kindKnown) {  // the first word tells: GRANT SELECT is no query
       SQLType = KindOf(code);
       kindKnown = true;
     } else if (code == lxRETURNING) {

@@ -146,6 +146,7 @@ class TOCICommand : public TCRCommand {
 
   template <class F>
   void ForEachLob(TOraParamDesc& param, F&& visit);
+  bool IsWrittenBefore(const TOraParamDesc& param) const;
   bool PrepareLobParams();  // whether there are any that are written after the statement
   bool IsDml() const { return FSQLType == scInsert || FSQLType == scUpdate || FSQLType == scDelete; }
   void FinishParams();  // reads outputs, and writes the LOBs that wait for their locators

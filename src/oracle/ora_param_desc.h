@@ -45,6 +45,7 @@ class TOraParamDesc : public TParamDesc {
 
   bool IsTable = false;           // a PL/SQL index-by table
   bool HasDefault = false;        // of the procedure's parameter
+  bool IsReturned = false;        // it stands behind RETURNING ... INTO, and nowhere else
   Ref<TObjectType> ObjectType;    // of the objects that are made here; null: values bring their own
   uint16_t GetBoundType() const;  // a TOraValueType
   bool IsOutput() const { return FParamType >= pdOutput; }

@@ -349,12 +349,12 @@ TEST_F(OraCommand, LobsAndLongPieces) {
   Bytes big(300000);
   for (size_t i = 0; i < big.size(); ++i) big[i] = static_cast<uint8_t>(i * 7);
   const String text(70000, u'é');
-  for (bool before : {true, false}) {
-    SCOPED_TRACE(before);
-    const auto insert = NewCommand(before ? u"insert into lobs values (1, :b, :c, :l)"
-                                          : u"insert into lobs values (2, empty_blob(), empty_clob(), :l) "
-                                            u"returning b, c into :b, :c");
-    insert->SetProp(prTemporaryLobUpdate, before);
+  for (int id : {1, 2, 3}) {
+    SCOPED_TRACE(id);
+    const auto insert = NewCommand(
+        u"insert into lobs values (" + IntToStr(id) +
+        (id == 1 ? u", :b, :c, :l)" : u", empty_blob(), empty_clob(), :l) returning b, c into :b, :c"));
+    insert->SetProp(prTemporaryLobUpdate, id != 2);  // which a returned locator has no use for
     Set(*insert, u"b", dtOraBlob, pdInput);
     Set(*insert, u"c", dtWideOraClob, pdInput);
     Set(*insert, u"l", dtMemo, pdInput, 0, text);
@@ -363,8 +363,8 @@ TEST_F(OraCommand, LobsAndLongPieces) {
     for (int i = 0; i < 3; ++i) insert->Params[i].SetNull(false);
     insert->Execute();
 
-    const auto select = NewCommand(u"begin select b, c into :b, :c from lobs where id = " +
-                                   String(before ? u"1" : u"2") + u"; end;");
+    const auto select =
+        NewCommand(u"begin select b, c into :b, :c from lobs where id = " + IntToStr(id) + u"; end;");
     Set(*select, u"b", dtOraBlob, pdOutput);
     Set(*select, u"c", dtWideOraClob, pdOutput);
     select->Execute();
@@ -375,7 +375,7 @@ TEST_F(OraCommand, LobsAndLongPieces) {
   unknown->SetProp(prTemporaryLobUpdate, true);
   Set(*unknown, u"b", dtOraBlob, pdUnknown);
   EXPECT_THROW(unknown->Execute(), Exception);  // and nothing was inserted
-  EXPECT_EQ(Select(u"select count(*) into :r from lobs"), u"2");
+  EXPECT_EQ(Select(u"select count(*) into :r from lobs"), u"3");
 }
 
 // --- Time
