@@ -87,7 +87,6 @@ TSQLParser::TSQLParser(TParserInput input, const TLexerRules& rules, std::span<c
 }
 
 bool TSQLParser::IsFunctionOrConst(StringView upperName) const { return upperName == u"NULL"; }
-bool TSQLParser::IsQuasiColumn(StringView) const { return false; }
 
 bool TSQLParser::ToSelect() {
   int code = ToLexem({lxWITH, lxSELECT});

@@ -80,7 +80,6 @@ class TSQLParser : public TParser {
   virtual bool IsSelectModifier(int code) const { return code == lxALL || code == lxDISTINCT; }
   virtual bool IsNumericMacroNameAllowed() const { return false; }
   virtual bool IsFunctionOrConst(StringView upperName) const;  // names in a select list that are no column
-  virtual bool IsQuasiColumn(StringView upperName) const;      // columns that belong to no table
 
   // Reads on behind the first SELECT, or behind the one that follows a WITH clause; false when there is none.
   bool ToSelect();

@@ -144,6 +144,10 @@ void TCustomDADataSet::SetData(Own<TData> data) {
   FIRecordSet->OnGetKeyList = [this](const String& table) {
     return static_cast<TDADataSetService&>(CheckDataSetService()).GetDBKeyList(table, {});
   };
+  FIRecordSet->OnAskDatabase = [this](const std::function<void()>& ask) {
+    const TImplicitUse use = BeginUse();
+    RunWithFailOver(use.Connection(), clOpen, use.Connection()->CanReconnect(), true, ask);
+  };
   FCommand->SetCommand(FICommand);
   PushSettings();
   FICommand->OnAfterExecute = [this](bool result) { DoAfterExecute(result); };

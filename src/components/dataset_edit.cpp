@@ -34,6 +34,7 @@ void TCustomDADataSet::SetUpdateObject(TCustomDAUpdateSQL* object) {
 // end.
 
 void TCustomDADataSet::InternalEdit() {
+  Service()->SettleOrigins();
   TImplicitUse use;
   if (Updater().KeepConnectionOnEdit()) use = BeginUse();
   Updater().PrepareEdit();
@@ -42,6 +43,7 @@ void TCustomDADataSet::InternalEdit() {
 }
 
 void TCustomDADataSet::InternalInsert() {
+  Service()->SettleOrigins();
   TImplicitUse use;
   if (Updater().KeepConnectionOnInsert()) use = BeginUse();
   TMemDataSet::InternalInsert();

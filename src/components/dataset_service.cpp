@@ -74,6 +74,20 @@ void TDADataSetService::LinkFieldDescs() {
   TDataSetService::LinkFieldDescs();
 }
 
+void TDADataSetService::SettleOrigins() {
+  const auto hasOwn = [&](TStatementType type) { return FDADataSet.UpdateSQL(type)->Count() > 0; };
+  const bool writesItself = FDADataSet.LocalUpdate() || FDADataSet.OnUpdateRecord ||
+                            FDADataSet.UpdateObject() || hasOwn(TStatementType::stInsert) ||
+                            hasOwn(TStatementType::stUpdate);
+  if (writesItself || !RecordSet() || !RecordSet()->HasOpenOrigins()) return;
+  RecordSet()->SettleOrigins();
+  for (TField* field : FDADataSet.Fields()) {
+    const TFieldDesc* const desc = field->FieldKind == fkData ? FDADataSet.GetFieldDesc(*field) : nullptr;
+    if (desc && desc->ReadOnly) field->ReadOnly = true;
+    if (desc && !desc->Required) field->Required = false;
+  }
+}
+
 void TDADataSetService::ResetUpdatingTable() {
   if (RecordSet()) RecordSet()->ClearUpdatingTable();
 }
@@ -151,6 +165,7 @@ void TDADataSetService::InitFieldOrigin(TField& field, const TCRFieldDesc& desc)
 void TDADataSetService::SetFieldsReadOnlyByUpdatingTable() {
   TCRRecordSet* const recordSet = RecordSet();
   if (!recordSet || FDADataSet.ReadOnly() || !FDADataSet.Options.SetFieldsReadOnly()) return;
+  recordSet->SettleOrigins();
   recordSet->MarkUpdatingTableFields();
   const TFieldDescArray writable = recordSet->GetDataFieldDescs();
   for (TField* field : FDADataSet.Fields()) {

@@ -22,6 +22,9 @@ class TDADataSetService : public TDataSetService {
 
   virtual void InitFields();  // after the dataset made its fields
   void UpdatingTableChanged();
+  // Before a record is edited: fields that are no columns of the updating table become read-only. Who writes by
+  // statements of his own knows himself where they go.
+  void SettleOrigins();
   void ResetUpdatingTable();
   virtual bool IsUpdateAllowed();
   virtual int GetRecCount() { return 0; }  // the rows of the whole result; 0 = not known

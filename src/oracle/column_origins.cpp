@@ -1,7 +1,7 @@
-// Where the columns of a query come from, as the data dictionary tells it: the columns that a star stands
-// for, the tables of columns without a qualifier, default values.
+// The columns of a query's tables, as the data dictionary tells them.
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "oracle/oci_command.h"
@@ -14,38 +14,29 @@ namespace {
 
 using TRow = std::vector<String>;
 
-class TColumnOrigins {
+class TDictionaryReader {
  public:
-  TColumnOrigins(TOCIConnection& connection, TSQLObjectsInfo& tables, int updatingTable, bool defaultValues)
-      : FConnection(connection),
-        FTables(tables),
-        FUpdatingTable(updatingTable),
-        FDefaultValues(defaultValues),
-        FFound(tables.size()) {}
+  TDictionaryReader(TOCIConnection& connection, TSQLObjectsInfo& tables, bool defaultValues)
+      : FConnection(connection), FTables(tables), FDefaultValues(defaultValues), FFound(tables.size()) {}
 
-  // `wanted`: the tables to look for. Columns that are not to be touched are Described already.
-  void Complete(TCRColumnsInfo& columns, std::vector<size_t> wanted) {
+  TCRTablesColumns Read() {
+    std::vector<size_t> wanted(FTables.size());
+    std::iota(wanted.begin(), wanted.end(), 0);
     for (size_t i : wanted) InitOwner(FTables[i]);
-    for (;;) {
-      std::erase_if(wanted, [&](size_t i) { return !IsNeeded(i, columns); });
-      if (wanted.empty()) break;
+    while (!wanted.empty()) {
       ForEachLink(wanted,
                   [&](const String& link, const std::vector<size_t>& group) { ReadColumns(link, group); });
-      std::erase_if(wanted, [&](size_t i) { return !FFound[i].empty() || !IsNeeded(i, columns); });
+      std::erase_if(wanted, [&](size_t i) { return !FFound[i].empty(); });
       std::vector<size_t> renamed;
       ForEachLink(wanted, [&](const String& link, const std::vector<size_t>& group) {
         FollowSynonyms(link, group, renamed);
       });
       wanted = std::move(renamed);
     }
-    Fill(columns);
+    return std::move(FFound);
   }
 
  private:
-  struct TColumn {
-    String Name, Default;
-  };
-
   std::vector<TRow> Query(const String& sql) {
     const Own<TCRRecordSet> data = TOCIRecordSetClass::Get().Make();
     data->SetConnection(&FConnection);
@@ -113,18 +104,18 @@ class TColumnOrigins {
     }
     std::vector<TRow> rows;
     try {
-      rows =
-          Query(Format(u"SELECT owner, table_name, column_name%s FROM sys.all_tab_columns%s WHERE %s ORDER "
-                       u"BY owner, table_name, column_id",
-                       FDefaultValues ? u", data_default" : u"", AtLink(link), where));
+      rows = Query(Format(
+          u"SELECT owner, table_name, column_name, column_id%s FROM sys.all_tab_columns%s WHERE %s ORDER "
+          u"BY owner, table_name, column_id",
+          FDefaultValues ? u", data_default" : u"", AtLink(link), where));
     } catch (const EOraError& error) {
       if (error.IsFatalError()) throw;
       return;  // as if there were no such tables
     }
     for (TRow& row : rows)
       for (size_t i : group)
-        if (row[0] == FTables[i].Schema && row[1] == FTables[i].Name)
-          FFound[i].push_back({row[2], FDefaultValues ? row[3] : String()});
+        if (row[0] == FTables[i].Schema && row[1] == FTables[i].Name)  // an invisible column has no number
+          FFound[i].push_back({row[2], FDefaultValues ? row[4] : String(), !row[3].empty()});
   }
 
   // Tables that are synonyms get the names of what these stand for, and go into `renamed`. The others are
@@ -159,78 +150,18 @@ class TColumnOrigins {
     }
   }
 
-  // --- Columns
-
-  const TColumn* Find(size_t table, const String& name) const {
-    for (const TColumn& column : FFound[table])
-      if (AnsiSameText(column.Name, name)) return &column;
-    return nullptr;
-  }
-  int FindTable(const String& column) const {
-    for (size_t i = 0; i < FFound.size(); ++i)
-      if (Find(i, column)) return static_cast<int>(i);
-    return -1;
-  }
-
-  // Whether columns of the query are still to be explained by this table.
-  bool IsNeeded(size_t table, const TCRColumnsInfo& columns) const {
-    const int index = static_cast<int>(table);
-    return std::any_of(columns.begin(), columns.end(), [&](const TCRColumnInfo& column) {
-      if (column.Described) return false;
-      return column.TableIndex == index ||
-             (column.TableIndex == -1 && (column.Name == u"*" || FindTable(column.Name) == -1));
-    });
-  }
-
-  void Fill(TCRColumnsInfo& columns) const {
-    TCRColumnsInfo result;
-    for (TCRColumnInfo& column : columns) {
-      const bool done = std::exchange(column.Described, true);
-      const bool isStar = column.Name == u"*";
-      if (!done && !isStar && column.TableIndex == -1) column.TableIndex = FindTable(column.Name);
-      if (!done && !isStar && column.TableIndex == FUpdatingTable && FUpdatingTable != -1)
-        if (const TColumn* found = Find(static_cast<size_t>(FUpdatingTable), column.Name); found)
-          if (FDefaultValues) column.Expr = found->Default;
-      result.push_back(column);
-      if (done || !isStar) continue;
-      for (int i = 0; i < static_cast<int>(FFound.size()); ++i) {
-        if (column.TableIndex != -1 && column.TableIndex != i) continue;
-        for (const TColumn& found : FFound[static_cast<size_t>(i)])
-          result.push_back({.Name = found.Name,
-                            .Table = column.Table,
-                            .TableIndex = i,
-                            .Expr = i == FUpdatingTable ? found.Default : String(),
-                            .Alias = found.Name,
-                            .Described = true});
-      }
-    }
-    columns = std::move(result);
-  }
-
   TOCIConnection& FConnection;
   TSQLObjectsInfo& FTables;
-  const int FUpdatingTable;
   const bool FDefaultValues;
-  std::vector<std::vector<TColumn>> FFound;  // the columns of each table; empty until it is found
+  TCRTablesColumns FFound;  // none: the table is not found yet
   std::map<String, String> FLinkUsers;
   std::set<std::pair<size_t, String>> FSeen;
 };
 
 }  // namespace
 
-void TOCIRecordSet::FillTablesAliases(TSQLObjectsInfo& tables, TCRColumnsInfo& columns) {
-  for (TCRColumnInfo& column : columns) {
-    const bool isForeign = column.TableIndex != -1 && column.TableIndex != FUpdatingTableIndex;
-    column.Described = column.Name.empty() || column.Name == u"ROWID" ||
-                       (column.TableIndex == -1 && !column.Table.empty() && !FUpdatingTableNotInQuery) ||
-                       (isForeign && (FFieldOrigins == foNone || column.Name != u"*")) ||
-                       (column.TableIndex != -1 && column.Name != u"*" && !FDefaultValues);
-  }
-  std::vector<size_t> wanted;
-  for (size_t i = 0; i < tables.size(); ++i)
-    if (FFieldOrigins != foNone || static_cast<int>(i) == FUpdatingTableIndex) wanted.push_back(i);
-  TColumnOrigins(Command().Connection(), tables, FUpdatingTableIndex, FDefaultValues)
-      .Complete(columns, std::move(wanted));
+TCRTablesColumns TOCIRecordSet::ReadTablesColumns(TSQLObjectsInfo& tables) {
+  return TDictionaryReader(Command().Connection(), tables, FDefaultValues).Read();
 }
 
 }  // namespace tervak

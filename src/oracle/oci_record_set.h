@@ -107,7 +107,8 @@ class TOCIRecordSet : public TCRRecordSet {
   void CreateFieldDescs() override;
   bool NeedDescribeFields() const override;
   bool SkipFillFieldsInfo() const override { return false; }
-  void FillTablesAliases(TSQLObjectsInfo& tables, TCRColumnsInfo& columns) override;
+  String GetQueryText() const override;
+  TCRTablesColumns ReadTablesColumns(TSQLObjectsInfo& tables) override;
   void DetectIdentityField() override;
   bool AutoClose() const override { return FAutoClose; }
   void InternalPrepare() override;

@@ -5,6 +5,7 @@
 #include "oracle/oci_record_set.h"
 #include "oracle/oci_sql_info.h"
 #include "oranet/oci_text.h"
+#include "oranet/ora_parser.h"
 #include "oranet/value_buffer.h"
 #include "oratypes/number.h"
 #include "runtime/scoped_value.h"
@@ -337,6 +338,28 @@ void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
   if (asText) setType(text, RecordTextLength(attribute));
 }
 
+// The only query that a block opens a cursor for; empty when it opens others, too.
+static String OpenedQuery(const String& block) {
+  TOraParser parser(block);
+  parser.OmitBlank = parser.OmitComment = true;
+  String query;
+  for (int code = parser.GetNextCode(), before = lcEnd; code != lcEnd;
+       before = std::exchange(code, parser.GetNextCode())) {
+    if (before != lxFOR || (code != lxSELECT && code != lxWITH)) continue;
+    if (!query.empty()) return {};
+    const int64_t begin = parser.CurrPos() - (code == lxSELECT ? 6 : 4);
+    while (code != lxSemicolon && code != lcEnd) code = parser.GetNextCode();
+    query = parser.CopyText(begin, parser.CurrPos());
+  }
+  return query;
+}
+
+String TOCIRecordSet::GetQueryText() const {
+  const TOCICommand& command = Command();
+  if (command.GetSQLType() == scBlock) return OpenedQuery(command.GetSQL());
+  return command.NativeCursor() ? command.GetSQL() : String();
+}
+
 // A query is described without running it. A block must run, to give the cursor that has the rows.
 void TOCIRecordSet::CreateFieldDescs() {
   TOCICommand& command = Command();
@@ -361,7 +384,7 @@ void TOCIRecordSet::CreateFieldDescs() {
     if (FFetchCursor && (command.GetSQLType() == scSelect || FFetchCursor.Get() != command.GetCursor() ||
                          !command.NativeCursor()))
       AddColumnDescs(FFetchCursor->GetOCIStmt());
-    command.GetSQLInfo().ParseTablesInfo(command.GetSQL(), FTablesInfo);
+    command.GetSQLInfo().ParseTablesInfo(GetQueryText(), FTablesInfo);
     FTablesInfo.SetCaseSensitive(true);
   };
   WithEnd(describe, [&] {

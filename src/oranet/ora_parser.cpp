@@ -113,7 +113,7 @@ String TOraParser::ReadWrappedBody() {
 
 bool TOraParser::IsFunctionOrConst(StringView upperName) const {
   return TSQLParser::IsFunctionOrConst(upperName) || upperName == u"SYSDATE" || upperName == u"USER" ||
-         upperName == u"UID";
+         upperName == u"UID" || upperName == u"ROWNUM" || upperName == u"LEVEL";
 }
 
 TTNSParser::TTNSParser(TParserInput input)

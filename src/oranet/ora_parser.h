@@ -55,7 +55,6 @@ class TOraParser : public TSQLParser {
   bool IsMacroAllowed(int code) const override { return !FInWrapped && TSQLParser::IsMacroAllowed(code); }
   bool IsNumericMacroNameAllowed() const override { return true; }
   bool IsFunctionOrConst(StringView upperName) const override;
-  bool IsQuasiColumn(StringView upperName) const override { return upperName == u"ROWID"; }
 
  private:
   String ReadWrappedBody();

@@ -17,7 +17,7 @@ const String& TCRFieldDesc::GetActualNameForSQL(const TSQLInfo& sqlInfo, bool qu
 
 void TCRFieldDesc::ApplyUpdatingTable(bool setReadOnly, const TCRTableInfo* updatingTable) {
   if (FieldDescKind != fdkData) return;
-  const bool isForeign = !TableInfo || TableInfo != updatingTable;
+  const bool isForeign = !HasOpenOrigin && (!TableInfo || TableInfo != updatingTable);
   if (setReadOnly) {
     if (FIsForeign) ReadOnly = false;
     FIsForeign = isForeign && !ReadOnly;
@@ -51,7 +51,8 @@ void TCRRecordSet::FindUpdatingTable() {
 void TCRRecordSet::InitUpdatingTable() {
   if (FUpdatingTableInitialized) return;
   FindUpdatingTable();
-  FillFieldsInfo();
+  const bool wanted = FDefaultValues || (FHasOpenOrigins && (FExtendedFieldsInfo || FFieldOrigins != foNone));
+  if (wanted && !FAskedForOrigins && FTablesInfo.Count() > 0) AskForOrigins();
   DetectIdentityField();
   FUpdatingTableInitialized = true;
 }
@@ -88,80 +89,172 @@ void TCRRecordSet::DetectIdentityField() {
 }
 
 // --- Tables and columns of fields
+//
+// The fields of a SELECT come in the order of its select list. The text tells where most of them come from.
+// For the others the database is asked what columns the tables have, when somebody needs to know.
 
-void TCRRecordSet::FillFieldsInfo() {
-  if (SkipFillFieldsInfo() || FTablesInfo.Count() == 0) return;
+void TCRRecordSet::FindOrigins(const TCRTablesColumns* known) {
+  FHasOpenOrigins = false;
+  if (SkipFillFieldsInfo()) return;
+  const bool mayBeOutside = FTablesInfo.Count() == 0 || FUpdatingTableNotInQuery;
+  std::vector<TCRFieldDesc*> fields;
+  for (TFieldDesc* field : *FFields)
+    if (field->FieldDescKind == fdkData && !field->HasParent())
+      fields.push_back(static_cast<TCRFieldDesc*>(field));
+  TCRColumnsInfo columns;
+  FCommand->GetSQLInfo().ParseColumnsInfo(GetQueryText(), columns);
+
+  const auto isStar = [](const TCRColumnInfo& column) { return column.Name == u"*"; };
+  const auto stars = static_cast<size_t>(std::count_if(columns.begin(), columns.end(), isStar));
+  const size_t others = columns.size() - stars;
+  if (stars == 0 ? others != fields.size() : others > fields.size()) return;
+  TFieldSpan rest(fields);
+  for (const TCRColumnInfo& column : columns) {
+    const int table = column.Name.empty() ? -1 : TableOfColumn(column, known);
+    size_t count = 1;
+    if (isStar(column) && stars == 1) {
+      count = fields.size() - others;
+    } else if (isStar(column)) {
+      if (!known) return LeaveOpen(rest);
+      if (table < 0) return;  // nobody knows how many columns it stands for
+      count = static_cast<size_t>(
+          std::ranges::count_if((*known)[static_cast<size_t>(table)], &TCRTableColumn::IsInStar));
+    }
+    if (count > rest.size()) return;
+    const TFieldSpan shown = rest.first(count);
+    rest = rest.subspan(count);
+    if (column.Name.empty()) continue;  // an expression
+    if (!isStar(column)) shown[0]->SetActualName(column.Name);
+    if (table >= 0)
+      for (TCRFieldDesc* field : shown) field->TableInfo = &FTablesInfo[table];
+    else if (!column.Table.empty() && !mayBeOutside)
+      continue;  // it is no table's
+    else if (!known)
+      LeaveOpen(shown);
+    else if (isStar(column))
+      MatchStar(shown, *known);
+  }
+}
+
+void TCRRecordSet::LeaveOpen(TFieldSpan fields) {
+  for (TCRFieldDesc* field : fields) field->HasOpenOrigin = true;
+  FHasOpenOrigins = FHasOpenOrigins || !fields.empty();
+}
+
+static const TCRTableColumn* FindColumn(const std::vector<TCRTableColumn>& columns, const String& name) {
+  const auto found = std::ranges::find(columns, name, &TCRTableColumn::Name);
+  return found == columns.end() ? nullptr : &*found;
+}
+
+// -1: not known, or none.
+int TCRRecordSet::TableOfColumn(const TCRColumnInfo& column, const TCRTablesColumns* known) const {
   const TSQLInfo& sqlInfo = FCommand->GetSQLInfo();
   const auto normalize = [&](const String& name) { return sqlInfo.NormalizeName(name, false, true); };
-
-  TSQLObjectsInfo tables(FTablesInfo.Count());
-  for (int i = 0; i < FTablesInfo.Count(); ++i) {
-    sqlInfo.SplitObjectName(FTablesInfo[i].TableName, tables[i]);
-    for (String* part : {&tables[i].Name, &tables[i].Schema, &tables[i].Catalog, &tables[i].DBLink})
-      *part = normalize(*part);
-  }
-  TCRColumnsInfo columns;
-  sqlInfo.ParseColumnsInfo(FCommand->GetSQL(), columns);
-
-  const auto findTable = [&](const String& qualifier) {
+  if (!column.Table.empty() && !FUpdatingTableNotInQuery) {
     for (int i = 0; i < FTablesInfo.Count(); ++i) {
       const TCRTableInfo& table = FTablesInfo[i];
-      if (normalize(table.TableAlias.empty() ? table.TableName : table.TableAlias) == qualifier ||
-          (table.TableAlias.empty() && tables[i].Name == qualifier))
+      TSQLObjectInfo name;
+      if (table.TableAlias.empty()) sqlInfo.SplitObjectName(table.TableName, name);
+      if (normalize(table.TableAlias.empty() ? table.TableName : table.TableAlias) == column.Table ||
+          (table.TableAlias.empty() && normalize(name.Name) == column.Table))
         return i;
     }
     return -1;
-  };
-  const Own<TSQLParser> parser = FCommand->GetParserClass().Make(String());
-  bool ambiguous = false;
-  const TCRColumnInfo* firstStar = nullptr;
-  for (TCRColumnInfo& column : columns) {
-    const bool isStar = column.Name == u"*";
-    if (!column.Table.empty() && !FUpdatingTableNotInQuery) column.TableIndex = findTable(column.Table);
-    column.Expr = AnsiUpperCase(column.Expr);
-    if (column.Alias.empty() && !isStar) column.Alias = column.Name.empty() ? column.Expr : column.Name;
-    if (isStar) {
-      if (column.Table.empty() || (firstStar && column.Table != firstStar->Table)) ambiguous = true;
-      if (!firstStar) firstStar = &column;
-    } else if (column.Table.empty() && !column.Name.empty()) {
-      if (parser->IsQuasiColumn(AnsiUpperCase(column.Name)))
-        column.TableIndex = 0;
-      else
-        ambiguous = true;
-    }
   }
-  const int defaultTable = !firstStar                                             ? -1
-                           : firstStar->Table.empty() || FUpdatingTableNotInQuery ? 0
-                                                                                  : firstStar->TableIndex;
-  ambiguous = ambiguous && (FExtendedFieldsInfo || FFieldOrigins != foNone);
-  if (ambiguous || FDefaultValues) FillTablesAliases(tables, columns);
-  FillFieldsFromColumnsInfo(columns, ambiguous, defaultTable);
+  if (FTablesInfo.Count() == 1 && !FTablesInfo.HasOthers()) return 0;
+  if (!known || column.Name == u"*") return -1;
+  // Two tables only have it when a join has made one column of both.
+  const auto has = [&](int table) {
+    return table >= 0 && FindColumn((*known)[static_cast<size_t>(table)], column.Name);
+  };
+  if (has(FUpdatingTableIndex)) return FUpdatingTableIndex;
+  for (int i = 0; i < FTablesInfo.Count(); ++i)
+    if (has(i)) return i;
+  return -1;
 }
 
-void TCRRecordSet::FillFieldsFromColumnsInfo(TCRColumnsInfo& columns, bool ambiguous, int defaultTable) {
-  const bool ignoreCase = FCommand->GetSQLInfo().IdentCase() == icMixed;
-  for (TFieldDesc* desc : *FFields) {
-    if (desc->FieldDescKind != fdkData) continue;
-    auto& field = static_cast<TCRFieldDesc&>(*desc);
-    const auto found = std::find_if(columns.begin(), columns.end(), [&](const TCRColumnInfo& column) {
-      return !column.Used && !(ambiguous && column.TableIndex == -1) &&
-             (ignoreCase ? AnsiSameText(column.Alias, field.ActualName())
-                         : column.Alias == field.ActualName());
-    });
-    if (found == columns.end()) {
-      if (!ambiguous && defaultTable != -1 && !field.TableInfo) field.TableInfo = &FTablesInfo[defaultTable];
-      continue;
-    }
-    TCRColumnInfo& column = *found;
-    if (column.Name.empty()) continue;
-    column.Used = true;
-    if (column.TableIndex != -1)
-      field.TableInfo = &FTablesInfo[column.TableIndex];
-    else if (!ambiguous && column.Table.empty() && !field.TableInfo)
-      field.TableInfo = &FTablesInfo[0];
-    if (!column.Alias.empty()) field.SetActualName(column.Name);
-    field.DefaultExpr = column.Expr;
+// The fields of a "*" over several tables have their columns one behind the other.
+void TCRRecordSet::MatchStar(TFieldSpan fields, const TCRTablesColumns& known) {
+  if (FUpdatingTableNotInQuery) {
+    for (TCRFieldDesc* field : fields)
+      if (FindColumn(known[0], field->ActualName())) field->TableInfo = &FTablesInfo[0];
+    return;
   }
+  struct TOrigin {
+    int Table;
+    String Name;
+  };
+  std::vector<TOrigin> columns;
+  bool isWhole = !FTablesInfo.HasOthers();
+  for (int i = 0; i < FTablesInfo.Count(); ++i) {
+    const auto& table = known[static_cast<size_t>(i)];
+    if (i == FTablesInfo.CountBeforeOthers() || table.empty()) {  // whose columns nobody knows
+      isWhole = false;
+      break;
+    }
+    for (const TCRTableColumn& column : table)
+      if (column.IsInStar) columns.push_back({i, column.Name});
+  }
+  if (columns.size() <= fields.size() && std::equal(columns.begin(), columns.end(), fields.begin(),
+                                                    [&](const TOrigin& column, const TCRFieldDesc* field) {
+                                                      return field->ActualName() == column.Name;
+                                                    })) {
+    for (size_t i = 0; i < columns.size(); ++i) fields[i]->TableInfo = &FTablesInfo[columns[i].Table];
+    return;
+  }
+  if (!isWhole) return;
+  // NATURAL and USING show columns that are equal once, and in front.
+  for (size_t i = 0; i < fields.size(); ++i) {
+    const String& name = fields[i]->ActualName();
+    const auto isSame = [&](const TCRFieldDesc* field) { return field->ActualName() == name; };
+    const auto count = std::ranges::count_if(fields, isSame);
+    const auto before = static_cast<size_t>(std::ranges::count_if(fields.first(i), isSame));
+    std::vector<int> tables;
+    for (const TOrigin& column : columns)
+      if (column.Name == name) tables.push_back(column.Table);
+    if (count == std::ssize(tables))
+      fields[i]->TableInfo = &FTablesInfo[tables[before]];
+    else if (count == 1 && !tables.empty())
+      fields[i]->TableInfo =
+          &FTablesInfo[std::ranges::count(tables, FUpdatingTableIndex) ? FUpdatingTableIndex : tables[0]];
+  }
+}
+
+void TCRRecordSet::AskForOrigins() {
+  const TSQLInfo& sqlInfo = FCommand->GetSQLInfo();
+  TSQLObjectsInfo tables(static_cast<size_t>(FTablesInfo.Count()));
+  for (size_t i = 0; i < tables.size(); ++i) {
+    sqlInfo.SplitObjectName(FTablesInfo[static_cast<int>(i)].TableName, tables[i]);
+    for (String* part : {&tables[i].Name, &tables[i].Schema, &tables[i].Catalog, &tables[i].DBLink})
+      *part = sqlInfo.NormalizeName(*part, false, true);
+  }
+  TCRTablesColumns known;
+  const auto ask = [&] { known = ReadTablesColumns(tables); };
+  if (OnAskDatabase)
+    OnAskDatabase(ask);
+  else
+    ask();
+  known.resize(tables.size());
+  for (TFieldDesc* desc : *FFields) {
+    auto& field = static_cast<TCRFieldDesc&>(*desc);
+    field.HasOpenOrigin = false;
+  }
+  FindOrigins(&known);
+  FAskedForOrigins = true;
+  if (FUpdatingTableIndex < 0) return;  // which comes later
+  for (TFieldDesc* desc : *FFields) {
+    auto& field = static_cast<TCRFieldDesc&>(*desc);
+    if (field.TableInfo != GetUpdatingTableInfo()) continue;
+    if (const TCRTableColumn* column =
+            FindColumn(known[static_cast<size_t>(FUpdatingTableIndex)], field.ActualName()))
+      field.DefaultExpr = column->Default;
+  }
+  DetectIdentityField();
+  MarkUpdatingTableFields();
+}
+
+void TCRRecordSet::SettleOrigins() {
+  if (FHasOpenOrigins && FTablesInfo.Count() > 0) AskForOrigins();
 }
 
 // --- Key and data fields
@@ -176,14 +269,28 @@ TFieldDescArray TCRRecordSet::ParseFieldNames(StringView names, bool check) {
   return fields;
 }
 
+TFieldDesc* TCRRecordSet::FieldOfUpdatingTable(const String& column) const {
+  for (TFieldDesc* field : *FFields)
+    if (field->FieldDescKind == fdkData && !field->HasParent() && AnsiSameText(field->ActualName(), column) &&
+        static_cast<TCRFieldDesc*>(field)->TableInfo == GetUpdatingTableInfo())
+      return field;
+  return nullptr;
+}
+
 TFieldDescArray TCRRecordSet::GetKeyFieldDescs() {
+  SettleOrigins();
   if (!FKeyFieldDescs) {
-    if (!FKeyFields.empty())
+    if (!FKeyFields.empty()) {
       FKeyFieldDescs = ParseFieldNames(FKeyFields, true);
-    else if (FIdentityField)
+      // Of columns with the same name, the updating table's own finds its rows.
+      for (TFieldDesc*& field : *FKeyFieldDescs)
+        if (static_cast<TCRFieldDesc*>(field)->TableInfo != GetUpdatingTableInfo())
+          if (TFieldDesc* const own = FieldOfUpdatingTable(field->ActualName())) field = own;
+    } else if (FIdentityField) {
       FKeyFieldDescs = TFieldDescArray{FIdentityField};
-    else
+    } else {
       FKeyFieldDescs = DetectKeyFieldDescs();
+    }
   }
   return *FKeyFieldDescs;
 }
@@ -192,10 +299,20 @@ TFieldDescArray TCRRecordSet::DetectKeyFieldDescs() {
   const TCRTableInfo* const table = GetUpdatingTableInfo();
   if (!table) return {};
   Assert(static_cast<bool>(OnGetKeyList));
-  return ParseFieldNames(OnGetKeyList(table->TableName), false);
+  TFieldDescArray keys;
+  const String names = OnGetKeyList(table->TableName);
+  for (size_t position = 0; position < names.size();) {
+    const String name = FCommand->GetSQLInfo().NormalizeName(ExtractFieldName(names, position), false, true);
+    if (name.empty()) continue;
+    TFieldDesc* const field = FieldOfUpdatingTable(name);
+    if (!field) return {};  // a part of a key finds other rows, too
+    keys.push_back(field);
+  }
+  return keys;
 }
 
 TFieldDescArray TCRRecordSet::GetDataFieldDescs(bool allTables) {
+  SettleOrigins();
   auto& fields = FDataFieldDescs[allTables];
   if (!fields) fields = FillDataFieldDescs(allTables);
   return *fields;

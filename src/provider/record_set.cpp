@@ -229,6 +229,10 @@ void TCRRecordSet::ClearFields() {
 
 void TCRRecordSet::InternalInitFields() {
   TMemData::InternalInitFields();
+  FAskedForOrigins = false;
+  FindOrigins(nullptr);
+  // Which columns are encrypted must be known before rows come.
+  if (FEncryptor && FEncryptedFieldList.Count() > 0) SettleOrigins();
   AttachMapRules();
   AttachEncryption();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <span>
 
 #include "common/memory.h"
 #include "provider/connection.h"
@@ -45,7 +46,8 @@ class TCRFieldDesc : public TFieldDesc {
   bool National = false;
 
   TCRTableInfo* TableInfo = nullptr;  // the table it comes from, when known
-  String DefaultExpr;                 // the expression in the select list, or the column's default value
+  bool HasOpenOrigin = false;         // TCRRecordSet::SettleOrigins finds the table
+  String DefaultExpr;                 // the text of the column's default value
 
   int EncryptedBit = -1;     // in the records; -1: the column is not encrypted
   bool InFirstPart = false;  // of records that are fetched in parts
@@ -75,6 +77,8 @@ struct TRecordSetHooks {
   std::function<void()> OnBeforeReopen;
   // The key columns of a table in the database, ";" between them.
   std::function<String(const String& tableName)> OnGetKeyList;
+  // Runs a question to the database, with the connection in use.
+  std::function<void(const std::function<void()>& ask)> OnAskDatabase;
 };
 
 // The result of a command, fetched block by block straight into the record store.
@@ -114,7 +118,11 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   // --- Where fields come from, and what an update writes and finds rows by
   void InitUpdatingTable();  // once per open
   void ClearUpdatingTable();
-  TCRTableInfo* GetUpdatingTableInfo() const;                      // null when there is none
+  TCRTableInfo* GetUpdatingTableInfo() const;  // null when there is none
+  // The text of a join does not always tell where a column comes from. Then the database is asked, before
+  // anything is written; fields of other tables become read-only.
+  void SettleOrigins();
+  bool HasOpenOrigins() const { return FHasOpenOrigins; }
   const TCRTablesInfo& TablesInfo() const { return FTablesInfo; }  // lives as long as the fields
   TFieldDesc* IdentityField() const { return FIdentityField; }
   TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields
@@ -231,10 +239,10 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
   // Where the fields of a SELECT come from. With SkipFillFieldsInfo nobody finds out.
   virtual bool SkipFillFieldsInfo() const { return true; }
-  void FillFieldsInfo();
-  // Completes both from the database: tables of columns without a qualifier, columns of "*", default values.
-  virtual void FillTablesAliases(TSQLObjectsInfo& /*tables*/, TCRColumnsInfo& /*columns*/) {}
-  void FillFieldsFromColumnsInfo(TCRColumnsInfo& columns, bool ambiguous, int defaultTable);
+  virtual String GetQueryText() const {
+    return FCommand->GetSQL();
+  }  // that the rows come from; "": not known
+  virtual TCRTablesColumns ReadTablesColumns(TSQLObjectsInfo& /*tables*/) { return {}; }
   virtual void DetectIdentityField();
   TFieldDescArray DetectKeyFieldDescs();
   TFieldDescArray FillDataFieldDescs(bool allTables);
@@ -279,12 +287,20 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   int FUpdatingTableIndex = -1;
   bool FUpdatingTableNotInQuery = false;  // it was added for a statement that names no table
   bool FUpdatingTableInitialized = false;
+  bool FHasOpenOrigins = false, FAskedForOrigins = false;
   TFieldDesc* FIdentityField = nullptr;
   TFieldDesc* FFirstKeyField = nullptr;
 
  private:
   bool* FindOption(int propId);  // null: none that is only on or off
   void FindUpdatingTable();
+  using TFieldSpan = std::span<TCRFieldDesc* const>;
+  void FindOrigins(const TCRTablesColumns* known);  // null: only what the text tells
+  int TableOfColumn(const TCRColumnInfo& column, const TCRTablesColumns* known) const;
+  void MatchStar(TFieldSpan fields, const TCRTablesColumns& known);
+  void LeaveOpen(TFieldSpan fields);
+  void AskForOrigins();
+  TFieldDesc* FieldOfUpdatingTable(const String& column) const;
 #pragma pack(push, 1)
   struct TPart {  // at the end of every record
     bool IsPartial = false;

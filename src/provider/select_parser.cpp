@@ -95,10 +95,12 @@ void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool 
     }
     if (code == lxLeftBracket) {
       next();
-      if (code == lxSELECT || code == lxWITH)
+      if (code == lxSELECT || code == lxWITH) {
         SkipBrackets(parser);
-      else
+        tables.AddOther();
+      } else {
         ParseTableList(parser, code, text, true, tables);
+      }
       next();
     } else if (IsWord(code)) {
       String name = text;
@@ -116,7 +118,9 @@ void TSQLInfo::ParseTableList(TSQLParser& parser, int& code, String& text, bool 
         alias = text;
         next();
       }
-      if (!isFunction) {
+      if (isFunction) {
+        tables.AddOther();
+      } else {
         name = NormalizeName(name);
         alias = NormalizeName(alias);
         if (!tables.FindByNameAndAlias(name, alias)) tables.Add(name, alias);

@@ -26,13 +26,24 @@ struct TCRTableInfo {
 class TCRTablesInfo {
  public:
   TCRTableInfo& Add(String name = {}, String alias = {});
-  void Clear() { FItems.clear(); }
+  void Clear() {
+    FItems.clear();
+    FCountBeforeOthers = -1;
+  }
   int Count() const { return static_cast<int>(FItems.size()); }
   TCRTableInfo& operator[](int index) const;  // "List index out of bounds (%d)"
 
   int IndexOf(StringView name) const;  // -1 = absent
   int IndexByAlias(StringView alias) const;
   TCRTableInfo* FindByNameAndAlias(StringView name, StringView alias) const;  // null when absent
+
+  // FROM has something else, too: a query in brackets, a function. The first of them stands behind so many
+  // tables.
+  void AddOther() {
+    if (!HasOthers()) FCountBeforeOthers = Count();
+  }
+  bool HasOthers() const { return FCountBeforeOthers >= 0; }
+  int CountBeforeOthers() const { return FCountBeforeOthers; }
 
   void SetCaseSensitive(bool value) { FCaseSensitive = value; }
 
@@ -41,19 +52,25 @@ class TCRTablesInfo {
 
   std::vector<std::unique_ptr<TCRTableInfo>> FItems;
   bool FCaseSensitive = false;
+  int FCountBeforeOthers = -1;
 };
 
 // One item of a select list.
 struct TCRColumnInfo {
-  String Name;          // "*" for a star, empty for an expression
-  String Table;         // what stood before the name
-  int TableIndex = -1;  // into the TCRTablesInfo, -1 = not known
-  String Expr;          // the text of an expression; a provider may put a default value here
+  String Name;   // "*" for a star, empty for an expression
+  String Table;  // what stood before the name
+  String Expr;   // the text of an expression
   String Alias;
-  bool Used = false;       // a field has taken it
-  bool Described = false;  // a provider has finished with it
 };
 using TCRColumnsInfo = std::vector<TCRColumnInfo>;
+
+// A column of a table, as the database knows it.
+struct TCRTableColumn {
+  String Name;
+  String Default;        // the text of its default value
+  bool IsInStar = true;  // "*" stands for it, too
+};
+using TCRTablesColumns = std::vector<std::vector<TCRTableColumn>>;  // of each table; none: nobody knows them
 
 class TSQLInfo {
  public:

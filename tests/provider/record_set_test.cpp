@@ -297,7 +297,7 @@ class OriginsTest : public RecordSetTest {
 };
 
 TEST_F(OriginsTest, FindsTheUpdatingTableItsKeysAndItsFields) {
-  FData->OnGetKeyList = [](const String& table) { return table == u"EMP" ? u"EMPNO;GONE" : u"DEPTNO"; };
+  FData->OnGetKeyList = [](const String& table) { return table == u"EMP" ? u"EMPNO" : u"DEPTNO"; };
   const String sql = u"SELECT e.empno, e.ename AS who, d.dname, e.sal * 2 FROM emp e, dept d";
   const std::vector<fake::TColumn> columns = {{u"EMPNO", dtInt32},
                                               {u"WHO", dtString, 9, 0, true},
@@ -306,6 +306,9 @@ TEST_F(OriginsTest, FindsTheUpdatingTableItsKeysAndItsFields) {
   Open(sql, columns);
   EXPECT_EQ(FData->GetUpdatingTableInfo()->TableName, u"EMP");
   EXPECT_EQ(Names(FData->GetKeyFieldDescs()), u"EMPNO");
+  FData->OnGetKeyList = [](const String&) { return u"EMPNO;GONE"; };
+  FData->SetProp(prKeyFields, u"");
+  EXPECT_EQ(Names(FData->GetKeyFieldDescs()), u"");  // a part of a key finds other rows, too
   EXPECT_EQ(Names(FData->GetDataFieldDescs()), u"EMPNO,ENAME");
   FData->MarkUpdatingTableFields();
   EXPECT_TRUE(FData->FieldByName(u"WHO")->Required);
