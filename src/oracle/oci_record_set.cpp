@@ -153,10 +153,12 @@ void TOCIRecordSet::Execute() {
 }
 
 void TOCIRecordSet::DescribeIfNeeded(bool disableInitFields) {
-  if (disableInitFields || (FPrepared && !NeedDescribeFields()))
+  if (disableInitFields || (FPrepared && !NeedDescribeFields())) {
     FindFetchCursor();
-  else
+    CheckColumns();
+  } else {
     InitFields();
+  }
   SetCommandType();
   if (!RowsReturn()) throw Exception(u"SQL statement doesn't return rows");
   if (FFetchCursor->Scrollable && FFetchCursor->SvcCtx()->Home().IsDirect())

@@ -162,6 +162,8 @@ class TOCIRecordSet : public TCRRecordSet {
 
   struct TColumnInfo;
   void AddColumnDescs(OCIHandle stmt);
+  void CheckColumns();
+  [[noreturn]] static void RaiseUnsupported(const TColumnInfo& column);
   uint32_t CountColumns(OCIHandle stmt);
   TColumnInfo DescribeColumn(OCIHandle stmt, uint32_t position);
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
@@ -214,7 +216,8 @@ class TOCIRecordSet : public TCRRecordSet {
   TExactValues<TOCIDateTime> FExactTimes;
 
   bool FAutoClose = false, FDeferredLobRead = false, FHideRowId = true, FOpenNext = false;
-  Ref<TOraCursor> FFetchCursor;  // the rows come from it
+  Ref<TOraCursor> FFetchCursor;      // the rows come from it
+  std::vector<String> FColumnNames;  // as the fields were made from them
   std::vector<TFetchColumn> FFetchColumns;
   std::vector<Ref<TOraTimeStamp>> FTimes;
   std::vector<Ref<TOraXML>> FXmls;

@@ -251,6 +251,22 @@ void TOCIRecordSet::SetLength(TOCIFieldDesc& field, const TColumnInfo& column, T
   field.Scale = Limit(scale);
 }
 
+// With what makes a text of it in the query, where there is something.
+void TOCIRecordSet::RaiseUnsupported(const TColumnInfo& column) {
+  static constexpr struct {
+    uint16_t Type;
+    const char16_t *Name, *ToText;
+  } kTypes[] = {{119, u"JSON", u"json_serialize"},
+                {127, u"VECTOR", u"vector_serialize"},
+                {252, u"BOOLEAN", u"to_char"}};
+  for (const auto& type : kTypes)
+    if (type.Type == column.Type)
+      throw EDatabaseError(Format(u"Data type of column %s is not supported: %s. Select %s(%s) in its place",
+                                  column.Name, type.Name, type.ToText, column.Name));
+  throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
+                              column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
+}
+
 void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column) {
   TOCICommand& command = Command();
   Ref<TOraType> objectType;
@@ -262,9 +278,7 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.DBLength = column.Length;
   field.DBScale = column.Scale;
   field.National = column.National;
-  if (!info)
-    throw EDatabaseError(Format(u"Data type of column %s is not supported: %s", column.Name,
-                                column.TypeName.empty() ? IntToStr(column.Type) : column.TypeName));
+  if (!info) RaiseUnsupported(column);
 
   TDataTypeCode subType = info->SubType;
   if (field.DBType == odNumber && column.Length == kUnlimited && column.Scale == kUnlimited)
@@ -401,14 +415,30 @@ void TOCIRecordSet::CreateFieldDescs() {
   });
 }
 
+// A query that runs again may meet a table that was altered. Types are left aside: those of parameters are not
+// known before they have values.
+void TOCIRecordSet::CheckColumns() {
+  if (FColumnNames.empty() || !FFetchCursor || Command().GetCursorState() < csExecuted) return;
+  const OCIHandle stmt = FFetchCursor->GetOCIStmt();
+  const uint32_t count = CountColumns(stmt);
+  bool changed = count != FColumnNames.size();
+  for (uint32_t i = 0; i < count && !changed; ++i)
+    changed = DescribeColumn(stmt, i + 1).Name != FColumnNames[i];
+  if (changed)
+    throw EDatabaseError(
+        u"The query has other columns than before, as a table has changed. Unprepare it and open it again");
+}
+
 void TOCIRecordSet::AddColumnDescs(OCIHandle stmt) {
   const uint32_t count = CountColumns(stmt);
+  FColumnNames.clear();
   for (uint32_t position = 1; position <= count; ++position) {
     const TColumnInfo column = DescribeColumn(stmt, position);
     Own<TFieldDesc> made = CreateFieldDesc();
     auto& field = static_cast<TOCIFieldDesc&>(*made);
     field.SetName(column.Name);
     field.SetActualName(column.Name);
+    FColumnNames.push_back(column.Name);
     field.FieldNo = static_cast<uint16_t>(FFields->Count() + 1);
     field.ActualFieldNo = static_cast<int>(position);
     SetFieldType(field, column);

@@ -2,6 +2,7 @@
 // not been handed out.
 #pragma once
 
+#include <map>
 #include <memory>
 
 #include "oranet/value_buffer.h"
@@ -45,6 +46,8 @@ struct TCursor {
   bool Executed = false;         // by the server, though an output value may not have fitted
   bool AtEnd = false;            // the server has no more rows
   bool WantsDefines = false;     // before its first rows come, the server must hear how its LOBs are wanted
+  Bytes LocatorRequest;          // then runs it again, should the server refuse that
+  std::map<Bytes, bool> Lobs;    // temporary ones that rows to come may share; true: several have
   bool LocalTimesMoved = false;  // to the session's zone; the rows that are still to come, too
   uint64_t RowsProcessed = 0;    // of the last DML; of a query, the rows the server has sent
   int ErrorPosition = 0;         // 0-based, in characters of the SQL text; only after an error

@@ -31,17 +31,15 @@ bool IsTemporaryLocator(std::span<const uint8_t> locator) {
   return locator.size() > 7 && (locator[4] & 0x40 || locator[7] & 1);
 }
 
-const Encoding& LobEncoding(std::span<const uint8_t> locator) {
-  if (locator.size() > 7 && locator[6] & 0x80)
-    return locator[7] & 0x40 ? Encoding::Unicode() : Encoding::BigEndianUnicode();
-  return Encoding::UTF8();
+const Encoding* LobEncoding(std::span<const uint8_t> locator) {
+  if (locator.size() <= 7 || !(locator[6] & 0x80)) return nullptr;
+  return locator[7] & 0x40 ? &Encoding::Unicode() : &Encoding::BigEndianUnicode();
 }
 
 void DecodeLobText(std::span<const uint8_t> locator, std::span<const uint8_t> data, uint16_t databaseCharset,
                    String& into) {
-  const Encoding& encoding = LobEncoding(locator);
-  const bool other = &encoding == &Encoding::UTF8() && databaseCharset && !IsUtf8(data);
-  (other ? CharsetEncoding(databaseCharset) : encoding).Decode(data, into);
+  if (const Encoding* const unicode = LobEncoding(locator)) return unicode->Decode(data, into);
+  (databaseCharset && !IsUtf8(data) ? CharsetEncoding(databaseCharset) : Encoding::UTF8()).Decode(data, into);
 }
 
 bool IsUtf8(std::span<const uint8_t> text) {

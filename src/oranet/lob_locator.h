@@ -4,8 +4,8 @@
 //   2  version, 2
 //   4  kind: 01 BLOB, 02 CLOB, 04 NCLOB, 08 BFILE; 40 and 80: temporary
 //   5  08: names or holds something
-//   6  80: text of varying width, stored as UTF-16 big endian. Other text travels in the session's character
-//      set, UTF-8
+//   6  80: text of varying width, stored as UTF-16 big endian. Other text travels in the database's character
+//      set, or perhaps the session's
 //   7  01: temporary; 40: the UTF-16 is little endian
 //  16  BFILE only: directory, then file name, each after its length in 2 bytes
 //
@@ -25,8 +25,9 @@ struct TFileNames {
 };
 
 bool IsTemporaryLocator(std::span<const uint8_t> locator);
-const Encoding& LobEncoding(std::span<const uint8_t> locator);  // of its text on the wire
-// Appends text that came from the server. What is not UTF-8, though it should be, is in the database's set.
+// Of its text on the wire; null: not in Unicode.
+const Encoding* LobEncoding(std::span<const uint8_t> locator);
+// Appends text that came from the server. Without Unicode, what is valid UTF-8 is taken as that.
 void DecodeLobText(std::span<const uint8_t> locator, std::span<const uint8_t> data, uint16_t databaseCharset,
                    String& into);
 bool IsUtf8(std::span<const uint8_t> text);

@@ -160,7 +160,7 @@ int32_t TNetLobLocator::Write(TNetSession* session, TNetErrorHandle* error, uint
       data = {reinterpret_cast<const uint8_t*>(text.data()), text.size() * 2};
     }
     Changed();
-    connection->LobWrite(FLocator, FType, offset, data);
+    connection->LobWrite(FLocator, FType, offset, data, FForm);
     amount = static_cast<uint32_t>(data.size() / (FType == otClob ? 2 : 1));
     return OCI_SUCCESS;
   });

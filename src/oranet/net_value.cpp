@@ -157,11 +157,12 @@ void TNetCells::StoreObject(void* cell, uint32_t row, std::span<const uint8_t> i
 }
 
 void TNetCells::StoreLob(void* cell, uint32_t row, const TLobValue& lob) {
-  if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
-  if (lob.IsWhole() && IsTemporaryLocator(lob.Locator)) {  // nobody keeps it
+  if (IsTemporaryLocator(lob.Locator)) {
     Bytes locator(lob.Locator.begin(), lob.Locator.end());
-    FConnection->LobFreeTemporary(locator);
+    FConnection->LobReceived(locator);
+    if (Dynamic() && lob.IsWhole()) FConnection->LobFreeTemporary(locator);  // nobody keeps it
   }
+  if (!Dynamic()) return HandleIn<TNetLobLocator>(cell).SetValue(lob);
   if (lob.IsWhole() && lob.Type == otClob) {
     String text(lob.Data.size() / 2, 0);
     CopySwapUnicodeBytes(lob.Data.data(), text.data(), text.size() * 2);

@@ -101,7 +101,7 @@ void TRequestWriter::Execute(const TExecuteRequest& request, uint32_t cursor, An
   fields.Binds = binds.Count();
   if (!query) {
     fields.Vector[veIterations] = request.Iterations;
-  } else if (!sql.empty()) {  // rows come ahead, but none when there is a LOB
+  } else if (!sql.empty() && !RowsWithLocators) {  // rows come ahead, but none when there is a LOB
     fields.RowsAhead = request.Prefetch;
   } else if (request.Prefetch) {
     options |= opFetch;

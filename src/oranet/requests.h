@@ -67,8 +67,12 @@ struct TLobRequest {
 
 class TRequestWriter : public TMessageWriter {
  public:
+  // Queries ask for their rows in the form that brings those with LOBs, too: as locators.
+  bool RowsWithLocators = false;
+
   void Call(TFunction function) { Head(3, function); }
-  uint8_t Sequence() const { return FSequence; }  // of the last call
+  uint8_t Sequence() const { return FSequence; }              // of the last call
+  ptrdiff_t HeadSize() const { return Level >= 18 ? 4 : 3; }  // of a call, before its fields
   void Piggyback(TFunction function) { Head(0x11, function); }
 
   // Both halves of a logon have the same form.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "oranet/lob_locator.h"
 #include "oratypes/datetime_bytes.h"
 #include "oratypes/zones.h"
 
@@ -174,6 +175,21 @@ void TRowSet::End(TWireBuffer answer) {
   if (FLocalShift.Minutes == 0 && FLocalShift.Region < 0) return;
   for (size_t i = 0; i < FColumns.size(); ++i)
     if (FColumns[i].Type == otTimestampLTZ) ShiftColumn(i);
+}
+
+std::vector<Bytes> TRowSet::TemporaryLobs() const {
+  std::vector<Bytes> locators;
+  for (size_t column = 0; column < FColumns.size(); ++column) {
+    if (FColumns[column].Type != otClob && FColumns[column].Type != otBlob) continue;
+    for (size_t row = 1; row <= FRows; ++row) {
+      const TWireSlice cell = FCells[row * FColumns.size() + column];
+      if (!cell.Length) continue;
+      const TWireSlice locator = FObjects.Lobs[cell.Offset].Locator;
+      const uint8_t* const first = FAnswer.Data() + locator.Offset;
+      if (IsTemporaryLocator({first, locator.Length})) locators.emplace_back(first, first + locator.Length);
+    }
+  }
+  return locators;
 }
 
 void TRowSet::ShiftLocalTimes(TLocalTimeShift shift) {

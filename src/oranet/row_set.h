@@ -19,6 +19,7 @@ class TRowSet {
  public:
   void SetColumns(const std::vector<TColumn>& columns);
   void Define(std::span<const TValueBuffer> defines);  // the buffers stay the caller's
+  const std::vector<TValueBuffer>& Defines() const { return FDefines; }
 
   // An answer with rows goes Begin, ReadRow..., End; all earlier rows are gone with Begin. The buffer that
   // Begin gives starts with the last of them, because the server leaves out values that repeat.
@@ -27,6 +28,8 @@ class TRowSet {
   void SentColumns(std::span<const uint8_t> bits);  // for the next row only; none: all columns
   void ReadRow(TMessageReader& reader);
   void End(TWireBuffer answer);
+
+  std::vector<Bytes> TemporaryLobs() const;  // the locators of all rows that came
 
   // Moves values WITH LOCAL TIME ZONE, those that have come too.
   void ShiftLocalTimes(TLocalTimeShift shift);

@@ -8,12 +8,14 @@
 
 #include "crypto/logon_keys.h"
 #include "oranet/client_identity.h"
+#include "oranet/lob_blocks.h"
 #include "oranet/lob_locator.h"
 #include "oranet/negotiation.h"
 #include "oranet/network_services.h"
 #include "oranet/protocol_settings.h"
 #include "oranet/requests.h"
 #include "oranet/server_address.h"
+#include "oranet/temporary_lobs.h"
 #include "oranet/value_types.h"
 #include "oratypes/zones.h"
 #include "runtime/hex.h"
@@ -26,7 +28,7 @@ namespace {
 
 constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
 constexpr int kExpiresSoon = 28002, kExpiredInGrace = 28011;  // warnings: the logon has succeeded
-constexpr int kNoListener = 12541;
+constexpr int kNoListener = 12541, kRefusedRequest = 3137;
 constexpr int kMaxRedirects = 5;
 enum : uint32_t { lbLogon = 0x1, lbWithPassword = 0x100 };
 
@@ -171,6 +173,7 @@ class TTCSession::Impl {
   std::optional<TNetError> Logon(const TLogonRequest& request);
   bool Execute(TCursor& cursor, const TExecuteRequest& request);  // whether binds have received values
   void FetchCall(TCursor& cursor, uint32_t rows);
+  void GiveUpLobs(TCursor& cursor);  // no more rows will come
   TLocalTimeShift LocalTimeShift();
 
   // Starts a call: what waits to travel along goes first.
@@ -198,7 +201,8 @@ class TTCSession::Impl {
   uint32_t Version = 0;
   bool LoggedOn = false;
   std::vector<uint32_t> ClosedCursors;
-  std::vector<Bytes> FreedLobs;
+  TTemporaryLobs TemporaryLobs;
+  bool WritesLobsByBlock = false;  // the server has refused the protocol's own calls
   std::function<Bytes(const TColumn&, std::span<const uint8_t>)> NewLob;  // a temporary one with a value
 
  private:
@@ -209,12 +213,19 @@ class TTCSession::Impl {
   void ReadNegotiation();
   std::vector<TLogonPair> SendUser(AnsiView user, uint32_t mode, std::span<const TLogonPair> client);
   void SetClientIdentifier(const AnsiString& identifier);
+  bool UsesDefines(const std::vector<TColumn>& columns) const {
+    return !Writer.RowsWithLocators && WantsDefines(columns);
+  }
+  void RunForLocators(TCursor& cursor);
+  void ReadFetched(TCursor& cursor, TAnswer& answer);
+  void KeepSharedLobs(TCursor& cursor);
 
   std::optional<TLocalTimeShift> FLocalShift;
   TConnectSettings FSettings;
   AnsiString FConnectData;
   bool FNegotiated = false;
-  bool FLateBreak = false;  // a break went out when its call had already been answered
+  bool FDefinesWork = false;  // the server is known to take them
+  bool FLateBreak = false;    // a break went out when its call had already been answered
 };
 
 // --- Connecting
@@ -232,7 +243,8 @@ void TTCSession::Impl::Connect(const TConnectSettings& settings, bool inOneGo) {
   FLateBreak = false;
   FLocalShift.reset();
   ClosedCursors.clear();
-  FreedLobs.clear();
+  TemporaryLobs = {};
+  WritesLobsByBlock = FDefinesWork = false;
   Writer = TRequestWriter();
 
   const std::vector<TServerTarget> targets = TNetServerAddress::Targets(settings.Server);
@@ -345,12 +357,10 @@ TRequestWriter& TTCSession::Impl::Begin() {
     Writer.CloseCursors(ClosedCursors);
     ClosedCursors.clear();
   }
-  if (!FreedLobs.empty()) {
-    Bytes all;
-    for (const Bytes& locator : FreedLobs) all.insert(all.end(), locator.begin(), locator.end());
-    Writer.Lob({.Operation = loFreeList, .Locator = all}, true);
-    FreedLobs.clear();
-  }
+  Bytes freed;
+  for (const Bytes& locator : TemporaryLobs.TakeFreed())
+    freed.insert(freed.end(), locator.begin(), locator.end());
+  if (!freed.empty()) Writer.Lob({.Operation = loFreeList, .Locator = freed}, true);
   return Writer;
 }
 
@@ -401,7 +411,7 @@ std::vector<TLogonPair> TTCSession::Impl::SendUser(AnsiView user, uint32_t mode,
     Call(answer);
     return std::move(answer.Pairs);
   } catch (const TNetError& e) {
-    const bool refused = e.Code() == 3120 || e.Code() == 3137 ||  // the protocol's own errors
+    const bool refused = e.Code() == 3120 || e.Code() == kRefusedRequest ||  // the protocol's own errors
                          (!Stream.Connected() && e.Code() != 12170 && Reader.TakeBuffer().Size() == 0);
     if (!inOneGo || !refused) throw;
   }
@@ -457,16 +467,20 @@ void TTCSession::Impl::SetClientIdentifier(const AnsiString& identifier) {
 
 bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   TExecuteRequest request = wanted;
-  if (cursor.Parsed && WantsDefines(cursor.Columns)) request.Prefetch = 0;
+  if (cursor.Parsed && UsesDefines(cursor.Columns)) request.Prefetch = 0;
   // What is neither query, DML nor block runs while it is parsed: again only with its text.
   const bool known = cursor.Parsed && (request.Class != TStatementClass::Other || request.Sql.empty());
   const AnsiString sql = known ? AnsiString() : ToUtf8(request.Sql);
   if (!known && sql.empty()) throw TNetError(24373, u"ORA-24373: invalid length specified for statement");
   TBindList binds(request, Traits.LongestString, Traits.NationalCharset);
   bool failed = true;
-  const Finally freeLobs(
-      [&] { Quietly([&] { std::ranges::move(binds.TakeLobs(failed), std::back_inserter(FreedLobs)); }); });
+  const Finally freeLobs([&] {
+    Quietly([&] {
+      for (Bytes& lob : binds.TakeLobs(failed)) TemporaryLobs.GiveUp(std::move(lob));
+    });
+  });
   binds.MakeLobs(NewLob);
+  GiveUpLobs(cursor);
   if (!cursor.Rows) cursor.Rows = std::make_unique<TRowSet>();
   cursor.Rows->ShiftLocalTimes({});
   cursor.Executed = cursor.AtEnd = cursor.LocalTimesMoved = false;
@@ -509,13 +523,24 @@ bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
     throw;
   }
   finish();
+  KeepSharedLobs(cursor);
   failed = false;
   cursor.Parsed = true;
   cursor.Rowid = answer.End.Rowid;
   cursor.Executed = !request.DescribeOnly;
   // Error 0 without a row is not the end: there are LOBs.
   cursor.WantsDefines = cursor.Executed && request.Class == TStatementClass::Query && !cursor.AtEnd &&
-                        cursor.Rows->Available() == 0 && WantsDefines(cursor.Columns);
+                        cursor.Rows->Available() == 0 && UsesDefines(cursor.Columns);
+  cursor.LocatorRequest.clear();
+  if (cursor.WantsDefines && !FDefinesWork && Writer.Level > 6) {  // up to there they are recorded
+    TRequestWriter again;
+    again.Level = Writer.Level;
+    again.LongPieces = Writer.LongPieces;
+    again.RowsWithLocators = true;
+    request.Prefetch = std::max(wanted.Prefetch, 1u);
+    again.Execute(request, cursor.Id, ToUtf8(request.Sql), binds);
+    cursor.LocatorRequest.assign(again.Data().begin() + again.HeadSize(), again.Data().end());
+  }
   binds.RaiseFailure();
   return binds.Received();
 }
@@ -565,13 +590,37 @@ TLocalTimeShift TTCSession::Impl::LocalTimeShift() {
 
 void TTCSession::Impl::FetchCall(TCursor& cursor, uint32_t rows) {
   TRequestWriter& writer = Begin();
-  if (std::exchange(cursor.WantsDefines, false))
+  const bool defines = std::exchange(cursor.WantsDefines, false);
+  if (defines)
     writer.FetchWithDefines(cursor.Id, cursor.Columns, rows);
   else
     writer.Fetch(cursor.Id, rows);
   Reader.Begin(cursor.Rows->Begin());
   TAnswer answer(Reader, TCallKind::Execute, &cursor);
   answer.MayDescribe = false;  // the buffers are those of the columns as they were
+  try {
+    ReadFetched(cursor, answer);
+    FDefinesWork |= defines;
+  } catch (const TNetError& e) {
+    if (e.Code() != kRefusedRequest || !defines || cursor.LocatorRequest.empty()) throw;
+    RunForLocators(cursor);
+  }
+}
+
+// The server has refused defines: it hears no more of them. The query runs again, in a form that was recorded
+// with servers of every age.
+void TTCSession::Impl::RunForLocators(TCursor& cursor) {
+  Writer.RowsWithLocators = true;
+  const std::vector<TValueBuffer> defines = cursor.Rows->Defines();
+  Begin().Call(fnExecute);
+  Writer.Raw(std::exchange(cursor.LocatorRequest, {}));
+  Reader.Begin(cursor.Rows->Begin());
+  TAnswer answer(Reader, TCallKind::Execute, &cursor);
+  ReadFetched(cursor, answer);
+  cursor.Rows->Define(defines);
+}
+
+void TTCSession::Impl::ReadFetched(TCursor& cursor, TAnswer& answer) {
   try {
     Call(answer, kNoMoreRows);
   } catch (...) {
@@ -585,11 +634,29 @@ void TTCSession::Impl::FetchCall(TCursor& cursor, uint32_t rows) {
     Stream.Close();
     ThrowProtocolError(u"neither rows nor their end");
   }
+  KeepSharedLobs(cursor);
+}
+
+// A LOB of several rows may come again with others, and so may any of the last rows: the cursor holds them, too.
+void TTCSession::Impl::KeepSharedLobs(TCursor& cursor) {
+  std::map<Bytes, bool> before = std::exchange(cursor.Lobs, {});
+  for (Bytes& locator : cursor.Rows->TemporaryLobs()) {
+    const auto [lob, isNew] = cursor.Lobs.try_emplace(std::move(locator), false);
+    lob->second |= !isNew || before.contains(lob->first);
+    if (isNew) TemporaryLobs.Receive(lob->first);
+  }
+  for (const auto& [locator, isShared] : before)
+    if (!isShared || !cursor.Lobs.emplace(locator, true).second) TemporaryLobs.GiveUp(locator);
+}
+
+void TTCSession::Impl::GiveUpLobs(TCursor& cursor) {
+  for (const auto& [locator, isShared] : std::exchange(cursor.Lobs, {})) TemporaryLobs.GiveUp(locator);
 }
 
 // --- LOBs
 
 TAnswer TTCSession::Impl::LobCall(Bytes& locator, TLobRequest request, Bytes* data, int accepted) {
+  const Bytes before = locator;
   request.Locator = locator;
   Begin().Lob(request);
   Reader.Begin({});
@@ -600,6 +667,7 @@ TAnswer TTCSession::Impl::LobCall(Bytes& locator, TLobRequest request, Bytes* da
   answer.Lob.WithAmount = request.HasAmount;
   answer.Lob.WithFlag = request.WantsFlag;
   Call(answer, accepted);
+  TemporaryLobs.Rename(before, locator);
   return answer;
 }
 
@@ -608,7 +676,7 @@ TAnswer TTCSession::Impl::LobCall(Bytes& locator, TLobRequest request, Bytes* da
 TTCSession::TTCSession() : FImpl(std::make_unique<Impl>()) {
   FImpl->NewLob = [this](const TColumn& column, std::span<const uint8_t> value) {
     Bytes locator = LobCreateTemporary(column.Type, std::max<uint8_t>(column.Form, 1));
-    LobWrite(locator, column.Type, 1, value);
+    LobWrite(locator, column.Type, 1, value, column.Form);
     return locator;
   };
 }
@@ -691,7 +759,10 @@ uint32_t TTCSession::Fetch(TCursor& cursor, uint32_t rows) {
 }
 
 void TTCSession::CloseCursor(TCursor& cursor) noexcept {
-  Quietly([&] { FImpl->Discard(cursor.Id); });
+  Quietly([&] {
+    FImpl->Discard(cursor.Id);
+    FImpl->GiveUpLobs(cursor);
+  });
   cursor.Id = 0;
   cursor.Parsed = cursor.Executed = false;
 }
@@ -731,41 +802,68 @@ uint64_t TTCSession::LobRead(Bytes& locator, uint16_t type, uint64_t offset, uin
   });
 }
 
-void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data) {
-  AsNetError([&] {
-    Bytes encoded;
-    if (type == otClob) {
-      String text(data.size() / 2, u'\0');
-      std::memcpy(text.data(), data.data(), text.size() * 2);
-      LobEncoding(locator).Encode(text, encoded);
-      data = encoded;
+// Runs `call`, and `block` in its place once the server has refused it.
+template <class F, class G>
+static auto CallOrBlock(bool& byBlock, F&& call, G&& block) {
+  if (!byBlock) {
+    try {
+      return call();
+    } catch (const TNetError& e) {
+      if (e.Code() != kRefusedRequest) throw;
+      byBlock = true;
     }
+  }
+  return block();
+}
+
+void TTCSession::LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data,
+                          uint8_t form) {
+  AsNetError([&] {
     if (data.empty()) return;
-    FImpl->LobCall(locator, {.Operation = loWrite, .Offset = offset, .Data = data});
+    const Encoding* const unicode = type == otClob ? LobEncoding(locator) : nullptr;
+    bool byBlock = type == otClob && !unicode;  // a bound text says which characters it has
+    CallOrBlock(
+        byBlock ? byBlock : FImpl->WritesLobsByBlock,
+        [&] {
+          Bytes encoded;
+          if (unicode) {
+            String text(data.size() / 2, u'\0');
+            std::memcpy(text.data(), data.data(), text.size() * 2);
+            unicode->Encode(text, encoded);
+          }
+          FImpl->LobCall(locator, {.Operation = loWrite, .Offset = offset, .Data = unicode ? encoded : data});
+        },
+        [&] { WriteByBlock(*this, locator, type, form, offset, data); });
   });
 }
 
 Bytes TTCSession::LobCreateTemporary(uint16_t type, uint8_t form, uint32_t duration) {
   constexpr size_t kLocatorSize = 40;
   return AsNetError([&] {
-    Bytes locator(kLocatorSize);
-    FImpl->LobCall(locator, {.Operation = loCreateTemporary,
-                             .Offset = form,
-                             .SecondOffset = type,
-                             .SecondLength = duration,
-                             .HasAmount = true,
-                             .WantsFlag = true,
-                             .Amount = duration,
-                             .NewCharset = form == 2 ? csUtf16BE : csUtf8});
-    return locator;
+    return CallOrBlock(
+        FImpl->WritesLobsByBlock,
+        [&] {
+          Bytes locator(kLocatorSize);
+          FImpl->LobCall(locator, {.Operation = loCreateTemporary,
+                                   .Offset = form,
+                                   .SecondOffset = type,
+                                   .SecondLength = duration,
+                                   .HasAmount = true,
+                                   .WantsFlag = true,
+                                   .Amount = duration,
+                                   .NewCharset = form == 2 ? csUtf16BE : csUtf8});
+          return locator;
+        },
+        [&] { return CreateTemporaryByBlock(*this, type, form); });
   });
 }
 
+void TTCSession::LobReceived(const Bytes& locator) { FImpl->TemporaryLobs.Receive(locator); }
+
 void TTCSession::LobFreeTemporary(Bytes& locator) noexcept {
-  // Two values that a block has given back may be the same LOB.
-  std::vector<Bytes>& freed = FImpl->FreedLobs;
-  if (!locator.empty() && std::find(freed.begin(), freed.end(), locator) == freed.end())
-    Quietly([&] { freed.push_back(std::move(locator)); });
+  Quietly([&] {
+    if (!locator.empty()) FImpl->TemporaryLobs.GiveUp(std::move(locator));
+  });
   locator.clear();
 }
 

@@ -90,9 +90,13 @@ class TTCSession {
   uint64_t LobLength(Bytes& locator);
   // Appends to `into`; character data as UTF-16, native order. Returns the amount read.
   uint64_t LobRead(Bytes& locator, uint16_t type, uint64_t offset, uint64_t amount, Bytes& into);
-  void LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data);
+  void LobWrite(Bytes& locator, uint16_t type, uint64_t offset, std::span<const uint8_t> data,
+                uint8_t form = 1);
   Bytes LobCreateTemporary(uint16_t type, uint8_t form, uint32_t duration = 10);
-  void LobFreeTemporary(Bytes& locator) noexcept;  // told to the server with the next call
+  // Temporary LOBs that came from the server may be shared. Each who keeps one tells it, and gives it up again:
+  // the last one frees it, with the next call. What LobCreateTemporary made has one holder.
+  void LobReceived(const Bytes& locator);
+  void LobFreeTemporary(Bytes& locator) noexcept;
   bool LobFileExists(Bytes& locator);
   void LobFileOpen(Bytes& locator);
   void LobFileClose(Bytes& locator);

@@ -332,10 +332,12 @@ struct StoreLob {
     const auto view = [&](TWireSlice slice) { return TView{run.Answer + slice.Offset, slice.Length}; };
     TView data = view(lob.Data);
     thread_local Bytes wide;
-    if (lob.IsUtf8) {
+    if (lob.Charset != csUtf16BE) {
+      thread_local String text;
+      text.clear();
+      CharsetEncoding(lob.Charset).Decode(data, text);
       wide.clear();
-      Encoding::BigEndianUnicode().Encode(FromUtf8({reinterpret_cast<const char*>(data.data()), data.size()}),
-                                          wide);
+      Encoding::BigEndianUnicode().Encode(text, wide);
       data = wide;
     }
     run.To->Objects->StoreLob(place, row,
@@ -470,12 +472,15 @@ static bool ReadLob(TMessageReader& reader, TWireLob& lob) {
         reader.Peek(0) == locator && (reader.Peek(1) << 8 | reader.Peek(2)) == static_cast<int>(locator) - 2;
     if (!isLocator) {
       if (lob.Type == otClob) {
-        lob.IsUtf8 = reader.Byte() != 1 || reader.Unsigned(2) != csUtf16BE;
+        lob.Charset = reader.Byte() == 1 ? static_cast<uint16_t>(reader.Unsigned(2)) : csSession;
         reader.Byte();  // form
       }
       lob.Data = reader.Value();
-      // Else a call reads it, which knows the character set.
-      if (lob.IsUtf8 && !IsUtf8(reader.View(lob.Data))) lob.Data = {};
+      if (lob.Charset ==
+          csSession) {  // not named: what is not UTF-8 is read by a call, which knows the database's
+        lob.Charset = csUtf8;
+        if (!IsUtf8(reader.View(lob.Data))) lob.Data = {};
+      }
     }
   }
   lob.Locator = reader.Value();

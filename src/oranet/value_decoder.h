@@ -34,7 +34,7 @@ struct TWireLob {
   TWireSlice Locator, Data;
   int64_t Length;
   uint32_t ChunkSize;
-  bool IsUtf8 = false;  // Data is; else UTF-16 big endian
+  uint16_t Charset = csUtf16BE;  // of Data, when it is text
 };
 
 // What does not lie in an answer as plain bytes. The cell's offset is the place in the list, its length 1.

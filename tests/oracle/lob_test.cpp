@@ -139,6 +139,25 @@ TEST_F(OraLob, ADisconnectedRecordKeepsWhatWasRead) {
   }
 }
 
+TEST_F(OraLob, SeveralRowsMayShareATemporaryOne) {
+  for (int i = 0; i < 10; ++i) Run(u"insert into lobs (id) values (" + IntToStr(i) + u")");
+  for (const bool forwardOnly : {true, false}) {
+    const auto data = TOCIRecordSetClass::Get().Make();
+    data->SetConnection(Connection.get());
+    data->SetProp(prUniDirectional, forwardOnly);
+    data->SetProp(prFetchRows, 7);
+    data->SetCommandSQL(u"select a.id, to_clob('x') k from lobs a, lobs b, lobs c");
+    data->Open();
+    RecBufHolder record(*data);
+    int rows = 0;
+    for (data->SetToBegin(); data->GetNextRecord(record), !data->GetEOF(); ++rows)
+      ASSERT_EQ(data->GetFieldAsVariant(data->Fields()[1], record).ToString(), u"x") << rows;
+    EXPECT_EQ(rows, 1000);
+    data->Close();
+    Run(u"begin null; end;");  // carries what is freed
+  }
+}
+
 TEST(OraFile, ReadsItsFileAndKnowsOneThatIsMissing) {
   StandInServer::Options options;
   options.files["DATA/hello.txt"] = "hello";

@@ -47,6 +47,36 @@ class OraRecordSet : public TOracleTest {
   }
 };
 
+TEST_F(OraRecordSet, SaysThatATableHasChanged) {
+  Run(u"create table grows (a number(4))");
+  Run(u"insert into grows values (1)");
+  const auto data = Query(u"select * from grows");
+  data->Prepare();
+  data->Open();
+  EXPECT_EQ(Rows(*data), "1\n");
+  data->Close();
+  Run(u"alter table grows add b varchar2(10)");
+  try {
+    data->Open();
+    FAIL();
+  } catch (const EDatabaseError& error) {
+    EXPECT_NE(error.Message().find(u"a table has changed"), String::npos) << error.what();
+  }
+  data->UnPrepare();
+  data->Open();
+  EXPECT_EQ(Rows(*data), "1|-\n");
+}
+
+TEST_F(OraRecordSet, ColumnsThatCannotBeReadNameTheWayOut) {
+  Run(u"create table answers (yes boolean)");
+  try {
+    Query(u"select * from answers")->Open();
+    FAIL();
+  } catch (const EDatabaseError& error) {
+    EXPECT_NE(error.Message().find(u"BOOLEAN. Select to_char(YES)"), String::npos) << error.what();
+  }
+}
+
 // With 8-bit text and UTF-16 text, in the record and in the string heap.
 TEST_F(OraRecordSet, EveryTypeOfColumnWithItsNulls) {
   const struct {

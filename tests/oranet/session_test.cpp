@@ -204,6 +204,26 @@ TEST(Session, BlocksTakeTextsOfAnyLength) {
   EXPECT_EQ(Query(*session, u"select length(t), to_char(substr(t, 39999)) from texts"), "40000|éé\n");
 }
 
+TEST(Session, AQueryRunsAgainWithTheColumnsOfNow) {
+  StandInServer server;
+  const auto session = LogOn(server);
+  server.Execute("create table grows (a number)");
+  server.Execute("insert into grows values (1)");
+  TCursor cursor;
+  const std::pair<const char*, const char*> runs[] = {{"1\n", "add b number"},
+                                                      {"1|-\n", "add c varchar2(9)"},
+                                                      {"1|-|-\n", "drop column b"},
+                                                      {"1|-\n", "drop column c"}};
+  for (const auto& [expected, change] : runs) {
+    for (int again = 0; again < 2; ++again) {
+      session->Execute(cursor,
+                       {.Sql = u"select * from grows", .Class = TStatementClass::Query, .Prefetch = 4});
+      EXPECT_EQ(Rows(*session, cursor), expected);
+    }
+    server.Execute(std::string("alter table grows ") + change);
+  }
+}
+
 TEST(Session, DdlRunsAgainOnItsCursor) {
   StandInServer server;
   const auto session = LogOn(server);

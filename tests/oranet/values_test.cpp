@@ -108,14 +108,16 @@ TEST_P(LobValues, AreReadAndWritten) {
   options.singleByte = GetParam();
   StandInServer server(options);
   const auto session = LogOn(server);
-  const String text = u"héllo 😀!";
+  const bool narrow =
+      GetParam();  // such a database has other letters for most of Unicode, but never wrong ones
+  const String text = narrow ? u"héllo ÿ !" : u"héllo 😀!";
   Bytes clob = session->LobCreateTemporary(otClob, 1);
   session->LobWrite(clob, otClob, 1, Utf16(text));
   session->LobWrite(clob, otClob, 2, Utf16(u"E"));
   EXPECT_EQ(session->LobLength(clob), text.size());
   Bytes read;
   EXPECT_EQ(session->LobRead(clob, otClob, 2, 1000, read), text.size() - 1);
-  EXPECT_EQ(ToUtf8(BinToHex(read)), ToUtf8(BinToHex(Utf16(u"Ello 😀!"))));
+  EXPECT_EQ(ToUtf8(BinToHex(read)), ToUtf8(BinToHex(Utf16(narrow ? u"Ello ÿ !" : u"Ello 😀!"))));
   EXPECT_EQ(session->LobRead(clob, otClob, text.size() + 1, 10, read), 0u);
   session->LobFreeTemporary(clob);
   session->Commit();  // takes the freed LOB along
@@ -160,6 +162,60 @@ TEST_P(LobValues, AreReadAndWritten) {
   read.clear();
   EXPECT_EQ(session->LobRead(blob, otBlob, 1, large.size(), read), large.size());
   EXPECT_EQ(read, large);
+}
+
+// The protocol's forms that no recording proves for a server's age may be refused.
+TEST(Values, LobsComeAndGoWhereTheirCallsAreRefused) {
+  for (const int level : {7, 12, 24}) {
+    SCOPED_TRACE(level);
+    StandInServer::Options options;
+    options.level = level;
+    StandInServer server(options);
+    server.SetFaults({.refuseUnproven = true});
+    const auto session = LogOn(server);
+    server.Execute("create table texts (id number, t clob)");
+    for (int id = 1; id <= 30; ++id)
+      server.Execute("insert into texts values (" + std::to_string(id) + ", 'x')");
+    String text = u"é";
+    while (text.size() < 40'000) text += u"a€😀";
+    TBind bind;
+    bind.Type = otVarchar;
+    bind.Value = text.data();
+    bind.Size = static_cast<uint32_t>(text.size() * 2);
+    bind.Charset = csUtf16;
+    Change(*session, u"begin update texts set t = :1 where id = 7; end;", {&bind}, TStatementClass::Block);
+    session->Commit();
+
+    int32_t most = 29;
+    TBind condition = IntegerBind(most);
+    TBind* binds[] = {&condition};
+    for (const size_t statements : {3u, 1u}) {  // one refusal, and the first query runs again for it
+      server.TakeStatements();
+      TCursor cursor;
+      session->Execute(cursor, {.Sql = u"select id, t from texts where id <= :1 order by id",
+                                .Class = TStatementClass::Query,
+                                .Binds = binds,
+                                .Prefetch = 4});
+      Collector texts;
+      int32_t ids[8] = {};
+      TValueBuffer defines[2];
+      defines[0].Type = otInteger;
+      defines[0].Value = ids;
+      defines[0].Size = sizeof ids[0];
+      defines[1].Type = otClob;
+      defines[1].Objects = &texts;
+      session->Define(cursor, defines);
+      int rows = 0;
+      while (const uint32_t count = session->Fetch(cursor, 8))
+        for (uint32_t i = 0; i < count; ++i) EXPECT_EQ(ids[i], ++rows);
+      EXPECT_EQ(rows, 29);
+      ASSERT_EQ(texts.Locators.size(), 29u);
+      Bytes read;
+      session->LobRead(texts.Locators[6], otClob, 1, text.size() + 1, read);
+      EXPECT_TRUE(std::ranges::equal(read, Utf16(text)));
+      EXPECT_EQ(server.TakeStatements().size(), statements);
+    }
+  }
 }
 
 TEST(Values, CursorsComeFromBlocks) {

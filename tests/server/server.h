@@ -39,8 +39,8 @@ class StandInServer {
     struct Keys {
       std::string salt, mixingSalt, sessionKey;
     } keys = {};
-    // The database's character set has single bytes, so that text of CLOBs comes in the client's own; its
-    // national one is the old UTF8.
+    // The database's character set is WE8ISO8859P1, in which text of CLOBs travels; its national one is the old
+    // UTF8.
     bool singleByte = false;
     std::map<std::string, std::string> files = {};  // what BFILEs read: contents by "DIRECTORY/name"
     int64_t manyRows = 0;  // when set, SCOTT.MANY_ROWS has so many generated rows of eight columns
@@ -53,6 +53,7 @@ class StandInServer {
     bool redirect = false;           // send the client to this server's own address once
     bool requireEncryption = false;  // the client offers none, so the connection fails
     bool refuseCombined = false;     // hang up on a first packet that holds negotiation and logon
+    bool refuseUnproven = false;     // defines and LOB writes end with ORA-03137
     bool describeInFetch = false;    // the columns come again in the middle of a fetch
     bool omitProof = false;          // log on without proving to know the password
     bool wrongProof = false;

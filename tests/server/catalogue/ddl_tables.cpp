@@ -83,7 +83,7 @@ void Ddl::ParseColumn(Object& table) {
 void Ddl::FinishColumn(Object& table, const std::string& name) {
   const int at = FParser.Peek().position;
   const Type type = ColumnType();
-  if (type.kind == Kind::Cursor || type.kind == Kind::Boolean) Raise(902, at);
+  if (type.kind == Kind::Cursor) Raise(902, at);
   if (type.kind == Kind::Varchar && type.chars > 4000) Raise(910, at);
   table.columns.push_back({name, type});
   for (;;)

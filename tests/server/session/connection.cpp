@@ -180,12 +180,13 @@ void Session::ProtocolMessage() {
   while (FWire.Byte()) {
   }
   FWire.PutRaw(std::string("\x01\x06\0Stand-in/Linux\0", 18));
-  FWire.PutRaw("\x69\x03\x01");            // 873, little endian; flags
-  FWire.PutRaw(std::string("\x02\0", 2));  // two elements of 5 bytes
+  const int charset = FOptions.singleByte ? 31 : 873;
+  FWire.PutByte(charset & 0xff), FWire.PutByte(charset >> 8), FWire.PutByte(1);  // flags
+  FWire.PutRaw(std::string("\x02\0", 2));                                        // two elements of 5 bytes
   FWire.PutRaw(std::string(10, '\x01'));
   // F[5] and F[6] say how far the character sets are away.
   std::string f(5, '\x01');
-  f += std::string("\x03\x02", 2) + std::string(5, '\0') + Big(873, 2) +
+  f += std::string("\x03\x02", 2) + std::string(5, '\0') + Big(charset, 2) +
        Big(FOptions.singleByte ? 871 : 2000, 2) + std::string(4, '\0');
   FWire.PutRaw(Big(f.size(), 2) + f);
   std::string caps(FOptions.level >= 24 ? 54 : FOptions.level >= 7 ? 42 : 39, '\0');

@@ -153,6 +153,7 @@ void Session::ReadExecute(ExecuteRequest& request, Cursor*& cursor) {
   if (vectorSize > 64) throw BadField("a vector of " + std::to_string(vectorSize));
   for (int64_t i = 0; i < vectorSize; ++i) request.vector.push_back(w.Int());
   request.vector.resize(13);
+  if (defines && FFaults.refuseUnproven) throw BadField("defines");
   if (defines) cursor->defines = ReadBuffers(defines);
   if (binds) cursor->binds = ReadBuffers(binds);
 }
@@ -250,8 +251,10 @@ void Session::RunQuery(Cursor& c, const ExecuteRequest& request, std::vector<Bin
   for (auto& b : c.binds) names.types.push_back(b.AsType());
   if (describeOnly) names.types.resize(std::max(names.types.size(), c.parsed->binds.size()), TextType(4000));
   uint64_t version = FDatabase->Current()->version;
+  bool changed = false;  // the columns: an old cursor hears of it when it runs again
   if (c.query.sql.empty() || (options & oParse) || c.version != version || c.schema != FEngine->schema ||
       (!c.binds.empty() && options & oExecute)) {
+    const std::vector<Column> before = std::move(c.query.columns);
     try {
       c.query = FEngine->Translate(*c.parsed->query, names);
     } catch (const OraError&) {
@@ -260,8 +263,11 @@ void Session::RunQuery(Cursor& c, const ExecuteRequest& request, std::vector<Bin
     }
     c.version = version;
     c.schema = FEngine->schema;
+    changed = !std::ranges::equal(before, c.query.columns, [](const Column& a, const Column& b) {
+      return a.name == b.name && a.type.kind == b.type.kind && a.type.Bytes() == b.type.Bytes();
+    });
   }
-  if (options & oParse || describeOnly) {
+  if (options & oParse || describeOnly || changed) {
     FWire.PutByte(mDescription);
     PutDescription(c.query.columns, true);
   }

@@ -123,6 +123,7 @@ Session::LobRequest Session::ReadLobRequest() {
 
 void Session::LobCall(bool answer) {
   LobRequest r = ReadLobRequest();
+  if (FFaults.refuseUnproven && (r.operation == kNew || r.operation == kWrite)) throw BadField("a LOB call");
   if (answer) RequestRead();
   if (r.operation == kFreeList || !answer) {
     for (size_t at = 0; at + kLocator <= r.locator.size(); at += kLocator)
@@ -198,7 +199,7 @@ void Session::CallLob(LobRequest& r) {
   Lobs& lobs = *FEngine->lobs;
   const std::string id = LobId(r.locator);
   const int64_t unit = r.locator[4] & 2 ? 2 : 1;
-  const bool narrow = unit == 2 && !r.locator[6];  // text comes and goes in the client's character set
+  const bool narrow = unit == 2 && !r.locator[6];  // text comes and goes in the database's character set
   switch (r.operation) {
     case kLength:
       r.amount = lobs.Size(id) / unit;
@@ -210,12 +211,12 @@ void Session::CallLob(LobRequest& r) {
       r.NeedOffset();
       const std::string part = lobs.Read(id, (r.offset - 1) * unit, r.amount * unit);
       r.amount = static_cast<int64_t>(part.size()) / unit;
-      PutLobData(narrow ? Utf8(part) : part);
+      PutLobData(narrow ? Latin1(part) : part);
       break;
     }
     case kWrite:
       r.NeedOffset();
-      if (narrow) r.data = Utf16(r.data);
+      if (narrow) r.data = FromLatin1(r.data);
       if (r.data.size() % unit) throw OraError(24801, "illegal parameter value in OCI lob function");
       lobs.Write(id, (r.offset - 1) * unit, r.data);
       r.amount = static_cast<int64_t>(r.data.size()) / unit;

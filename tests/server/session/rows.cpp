@@ -65,7 +65,7 @@ constexpr struct {
 constexpr int64_t kLobWithRow = 0x2000000;
 constexpr int kChunkSize = 8132;
 constexpr int kCollation = 0x3ffe;
-constexpr int kDatabaseCharset = 873, kNationalCharset = 2000;
+constexpr int kDatabaseCharset = 873, kNationalCharset = 2000, kLatin1 = 31;
 
 int TypeCode(Kind k) {
   for (auto& t : kTypes)
@@ -337,10 +337,8 @@ void Session::PutLob(const Type& t, const Buffer* define, std::string_view v) {
     if (define && define->prefetch > 0) {
       std::string data = FEngine->lobs->Read(v, 0, static_cast<int64_t>(define->prefetch) * (clob ? 2 : 1));
       const bool narrow = clob && FOptions.singleByte;
-      if (clob) w.PutByte(!narrow);
-      if (clob && !narrow) w.PutInt(kNationalCharset);
-      if (clob) w.PutByte(t.national ? 2 : 1);
-      w.PutBytes(narrow ? Utf8(data) : data);
+      if (clob) w.PutByte(1), w.PutInt(narrow ? kLatin1 : kNationalCharset), w.PutByte(t.national ? 2 : 1);
+      w.PutBytes(narrow ? Latin1(data) : data);
     }
   }
   w.PutBytes(locator);

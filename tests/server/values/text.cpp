@@ -44,6 +44,18 @@ std::string Utf16(std::string_view s) {
   return out;
 }
 
+std::string Latin1(std::string_view b) {
+  std::string out;
+  for (size_t i = 0; i + 1 < b.size(); i += 2) out += b[i] ? '?' : b[i + 1];
+  return out;
+}
+
+std::string FromLatin1(std::string_view s) {
+  std::string out;
+  for (const char c : s) out += '\0', out += c;
+  return out;
+}
+
 std::string Utf8(std::string_view b) {
   std::string out;
   out.reserve(b.size());
