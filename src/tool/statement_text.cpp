@@ -15,17 +15,6 @@ bool IsWordChar(char16_t c) {
 
 }  // namespace
 
-StringView CodeOf(StringView text) {
-  while (true) {
-    while (!text.empty() && text[0] <= u' ') text.remove_prefix(1);
-    const bool line = text.starts_with(u"--");
-    if (!line && !text.starts_with(u"/*")) return text;
-    const size_t end = line ? text.find(u'\n') : text.find(u"*/", 2);
-    if (end == StringView::npos) return {};
-    text.remove_prefix(end + (line ? 1 : 2));
-  }
-}
-
 bool BeginsWithWord(StringView lower, StringView word) {
   return lower.starts_with(word) && (lower.size() == word.size() || !IsWordChar(lower[word.size()]));
 }
@@ -55,10 +44,11 @@ TStatementText::TState TStatementText::Add(StringView line) {
   const bool begun = std::any_of(FText.begin(), FText.end(), [](char16_t c) { return c > u' '; });
   FText += begun ? String(line) : TrimLeft(line);
   bool keepsEnd = false;
-  if (!FClassified) {
-    const String code = AnsiLowerCase(CodeOf(FText));
-    Classify(code);
-    keepsEnd = first && FKind >= TKind::Block && IsWholeUnit(FKind, Trim(code));
+  if (!FKind.IsDecided()) {
+    FKind = {};
+    FKind.AddWordsOf(FText);
+    keepsEnd =
+        first && FKind.HoldsDelimiters() && IsWholeUnit(FKind.Kind(), Trim(AnsiLowerCase(CodeOf(FText))));
   }
   const bool ended = EndsWith(trimmed);
   if (!keepsEnd && !isLine && !ended) {
@@ -70,48 +60,21 @@ TStatementText::TState TStatementText::Add(StringView line) {
   return TState::Whole;
 }
 
-void TStatementText::Classify(StringView code) {
-  const auto decide = [&](TKind kind, bool final = true) {
-    FKind = kind;
-    FClassified = final;
-  };
-  if (code.empty()) return;
-  if (BeginsWithWord(code, u"begin") || BeginsWithWord(code, u"declare") || code.starts_with(u"<<"))
-    return decide(TKind::Block);
-  if (BeginsWithWord(code, u"replace")) return decide(TKind::Create);
-  if (!BeginsWithWord(code, u"create")) return decide(TKind::Plain);
-
-  static constexpr StringView kAside[] = {u"or",    u"replace", u"editionable", u"noneditionable",
-                                          u"and",   u"resolve", u"compile",     u"noforce",
-                                          u"force", u"if",      u"not",         u"exists"};
-  const std::vector<String> words = SplitTokens(code);
-  for (size_t i = 1; i < words.size(); ++i) {
-    const String& word = words[i];
-    if (std::find(std::begin(kAside), std::end(kAside), word) != std::end(kAside)) continue;
-    if (word == u"trigger" || word == u"java") return decide(TKind::Block);
-    if (word == u"procedure" || word == u"function") return decide(TKind::Subprogram);
-    if (word == u"package") return decide(TKind::Package);
-    if (word != u"type") return decide(TKind::Create);
-    if (i + 1 == words.size()) break;
-    return decide(words[i + 1] == u"body" ? TKind::Package : TKind::Create);
-  }
-  decide(TKind::Create, false);  // what it creates stands on a later line
-}
-
 bool TStatementText::EndsWith(StringView line) const {
-  if (FKind == TKind::Unknown) return false;  // there are only comments
+  using K = TOraStatementKind;
+  if (FKind.Kind() == K::Unknown) return false;  // there are only comments
   if (line == u"/") return true;
-  if (FKind < TKind::Block && line.ends_with(u';')) return true;
-  if (FKind == TKind::Plain || !line.ends_with(u'/') || line.ends_with(u"*/")) return false;
+  if (!FKind.HoldsDelimiters() && line.ends_with(u';')) return true;
+  if (FKind.Kind() == K::Plain || !line.ends_with(u'/') || line.ends_with(u"*/")) return false;
   // A unit's line may end in the middle of a division.
-  return FKind == TKind::Create || TrimRight(line.substr(0, line.size() - 1)).ends_with(u';');
+  return FKind.Kind() == K::Create || TrimRight(line.substr(0, line.size() - 1)).ends_with(u';');
 }
 
 // Whether a unit is whole on one line: it closes with END; or END name;, and that END is its own, not one of
 // a loop, a condition or a subprogram declared in it.
-bool TStatementText::IsWholeUnit(TKind kind, StringView lower) {
+bool TStatementText::IsWholeUnit(TOraStatementKind::TKind kind, StringView lower) {
   if (!lower.ends_with(u';')) return false;
-  int open = kind == TKind::Package, bodies = 0, subprograms = 0;
+  int open = kind == TOraStatementKind::Package, bodies = 0, subprograms = 0;
   bool ended = false;  // the text stands behind a closing END and perhaps its name
   for (size_t i = 0; i < lower.size();) {
     if (lower[i] == u'\'') {
@@ -141,7 +104,8 @@ bool TStatementText::IsWholeUnit(TKind kind, StringView lower) {
     while (!next.empty() && IsWordChar(next[0])) next.erase(0, 1);
     ended = Trim(next) == u";";
   }
-  const bool hasOwnBody = kind == TKind::Package || bodies > subprograms - (kind == TKind::Subprogram);
+  const bool hasOwnBody =
+      kind == TOraStatementKind::Package || bodies > subprograms - (kind == TOraStatementKind::Subprogram);
   return ended && open == 0 && hasOwnBody;
 }
 

@@ -7,7 +7,7 @@
 // other commands of clients (SET ECHO ON) are statements of their own.
 #pragma once
 
-#include "runtime/types.h"
+#include "universal/ora_statement_kind.h"
 
 namespace tervak {
 
@@ -24,24 +24,18 @@ class TStatementText {
   // The lines as typed with LF between them; blanks in front of the first word are gone.
   const String& Text() const { return FText; }
   // A line of it may well begin with the words that leave the prompt or ask for help.
-  bool IsDefinition() const { return FKind > TKind::Plain; }
+  bool IsDefinition() const { return FKind.Kind() > TOraStatementKind::Plain; }
 
  private:
-  enum class TKind { Unknown, Plain, Create, Block, Subprogram, Package };
-  void Classify(StringView code);
   bool EndsWith(StringView line) const;
-  static bool IsWholeUnit(TKind kind, StringView lower);
+  static bool IsWholeUnit(TOraStatementKind::TKind kind, StringView lower);
 
   String FText;
-  TKind FKind = TKind::Unknown;
-  bool FClassified = false;  // FKind will not change
+  TOraStatementKind FKind;
 };
 
 // The statement without the ";" or the line "/" that ends it.
 String WithoutEnd(StringView text);
-
-// The text without the blanks and comments in front of its first word.
-StringView CodeOf(StringView text);
 
 // The text begins with the word, and the word ends there. Both are in lower case.
 bool BeginsWithWord(StringView lower, StringView word);

@@ -24,7 +24,9 @@ constexpr StringView kBlanks = u" \t\r\n";
 // --- Splitting
 
 void TOraScriptProcessor::BeforeScan() {
+  FKind = {};
   FStatementType = stEmpty;
+  FWords = FFirstCode = FLastCode = 0;
   FTakeLine = FIsClientCommand = false;
 }
 
@@ -43,18 +45,18 @@ bool TOraScriptProcessor::IsClientCommand(StringView first, StringView second) {
 int TOraScriptProcessor::ReadLexem(TSQLParser& parser, String& lexem) {
   const int code = std::exchange(FTakeLine, false) ? parser.GetRestOfLine(lexem) : parser.GetNext(lexem);
   if (code == lcBlank || code == lcComment) return code;
-  if (FStatementType == stEmpty)
+  FKind.Add(lexem);
+  if (++FWords == 1) {
+    FFirstCode = code;
     FIsClientCommand = IsClientCommand(lexem, {});
-  else if (FStatementType == stSQL && FCodes[1] == 0 && FCodes[2] == lxSET)
+  } else if (FWords == 2 && FFirstCode == lxSET) {
     FIsClientCommand = IsClientCommand(u"SET", lexem);
+  }
   return code;
 }
 
-int TOraScriptProcessor::FirstWord(int code) {
+int TOraScriptProcessor::TypeByFirstWord(int code) {
   switch (code) {
-    case lxBEGIN:
-    case lxDECLARE:
-      return stBlock;
     case lxEXECUTE:
     case lxEXEC:
       return stExec;
@@ -75,9 +77,6 @@ int TOraScriptProcessor::FirstWord(int code) {
     case lxUNDEFINE:
     case lxACCEPT:
       return stSkipped;
-    case lxGRANT:
-    case lxREVOKE:
-      return stGrant;
     default:
       return stSQL;
   }
@@ -86,46 +85,20 @@ int TOraScriptProcessor::FirstWord(int code) {
 void TOraScriptProcessor::GetStatementType(int code, int& statementType) {
   TDAScriptProcessor::GetStatementType(code, statementType);
   if (code == lcBlank || code == lcComment) return;
-  const bool isFirst = statementType == stOther;
-  FCodes[0] = isFirst ? 0 : FCodes[1];
-  FCodes[1] = isFirst ? 0 : FCodes[2];
-  FCodes[2] = code;
-  const int previous = FCodes[1], before = FCodes[0];
-
-  if (isFirst) statementType = FirstWord(code);
-  if (statementType == stSQL) {
-    switch (code) {
-      case lxBODY:
-        if (previous == lxTYPE) statementType = stBlock;
-        break;
-      case lxDEFINE:
-        if (previous == lxSET && before == 0) statementType = stSkipped;
-        break;
-      case lxFUNCTION:
-      case lxPACKAGE:
-      case lxPROCEDURE:
-      case lxTRIGGER:
-        if (previous == lxWITH || previous == lxCREATE || (previous == lxREPLACE && before == lxOR) ||
-            ((previous == lxEDITIONABLE || previous == lxNONEDITIONABLE) &&
-             (before == lxCREATE || before == lxREPLACE)))
-          statementType = stBlock;
-        break;
-      case lxJAVA:
-        statementType = stBlock;
-        break;
-    }
-  } else if (statementType == stBlock && previous == lxJAVA &&
-             (code == lxSOURCE || code == lxRESOURCE || code == lxCLASS)) {
-    statementType = stSQL;
-  }
+  if (FWords == 1)
+    statementType = TypeByFirstWord(code);
+  else if (FWords == 2 && FFirstCode == lxSET && code == lxDEFINE)
+    statementType = stSkipped;
+  if (statementType == stSQL && FKind.HoldsDelimiters()) statementType = stBlock;
   FStatementType = statementType;
+  FLastCode = code;
 }
 
 TDAScriptProcessor::TEnding TOraScriptProcessor::EndsStatement(int code, String& lexem) {
-  if (FIsClientCommand || (FStatementType >= stSkipped && FStatementType < stGrant))
+  if (FIsClientCommand || (FStatementType >= stSkipped && FStatementType != stBlock))
     return lexem.find_first_of(u"\r\n") == String::npos ? seNone : seBefore;
   // The body of a wrapped unit is one string. The line with "/" is its end, not a part of it.
-  if (FStatementType != stBlock || FCodes[2] != lxWRAPPED || code != lcString) return seNone;
+  if (FStatementType != stBlock || FLastCode != lxWRAPPED || code != lcString) return seNone;
   const size_t last = lexem.find_last_not_of(kBlanks);
   if (last != String::npos && last > 0 && lexem[last] == u'/') {
     const size_t before = lexem.find_last_not_of(u" \t", last - 1);
@@ -159,7 +132,7 @@ void TOraScriptProcessor::CheckStatement(String& sql, int statementType, bool& o
       return;
     }
   }
-  if (statementType >= stSkipped && statementType < stGrant) omit = true;
+  if (statementType >= stSkipped && statementType != stBlock) omit = true;
 }
 
 void TOraScriptProcessor::Connect(const String& sql) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "components/script_processor.h"
+#include "universal/ora_statement_kind.h"
 
 namespace tervak {
 
@@ -23,8 +24,7 @@ class TOraScriptProcessor : public TDAScriptProcessor {
     stConnect,
     stDisconnect,
     stDefine,
-    stExec,
-    stGrant  // ends as other statements do
+    stExec
   };
 
  protected:
@@ -39,12 +39,15 @@ class TOraScriptProcessor : public TDAScriptProcessor {
   void CheckStatement(String& sql, int statementType, bool& omit) override;
 
  private:
-  int FirstWord(int code);
+  int TypeByFirstWord(int code);
   void Connect(const String& sql);
   void Define(const String& sql);
 
-  int FCodes[3] = {};  // the last three words; the newest last
+  // Of the statement that is read.
+  TOraStatementKind FKind;
   int FStatementType = 0;
+  int FWords = 0;  // and symbols so far
+  int FFirstCode = 0, FLastCode = 0;
   bool FTakeLine = false;  // the rest of the line is text
   bool FIsClientCommand = false;
 };
