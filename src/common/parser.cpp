@@ -94,10 +94,12 @@ bool TParser::ReadMore(size_t index) {
 }
 
 void TParser::DropRead() {
-  if (!FInput.Stream || FPos < kBlockSize) return;
-  FText.erase(0, FPos);
-  FDropped += static_cast<int64_t>(FPos);
-  FPos = 0;
+  if (!FInput.Stream) return;
+  const auto passed = static_cast<size_t>(std::min(CurrPos(), FKept) - FDropped);
+  if (passed < kBlockSize) return;
+  FText.erase(0, passed);
+  FDropped += static_cast<int64_t>(passed);
+  FPos -= passed;
 }
 
 String TParser::CopyText(int64_t from, int64_t to) const {

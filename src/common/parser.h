@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <limits>
 #include <span>
 
 #include "common/encoding.h"
@@ -120,8 +121,9 @@ class TParser {
   int64_t CurrCol() const { return CurrPos() - FLineStart; }  // from 0
   int64_t PrevCol() const { return PrevPos() - FScanLineStart; }
 
-  // The text between two positions. Of a stream nothing before PrevPos() is kept.
+  // The text between two positions. Of a stream nothing before PrevPos() is kept, or before what KeepFrom names.
   String CopyText(int64_t from, int64_t to) const;
+  void KeepFrom(int64_t position) { FKept = position; }
 
  protected:
   TParser(TParserInput input, const TLexerRules& rules);
@@ -164,6 +166,7 @@ class TParser {
 
   String FText;
   int64_t FDropped = 0;  // characters before the window
+  int64_t FKept = std::numeric_limits<int64_t>::max();
   size_t FPos = 0, FScanStart = 0;
   int64_t FPrevScanStart = 0;
   int64_t FLine = 0, FScanLine = 0, FLineStart = 0, FScanLineStart = 0;

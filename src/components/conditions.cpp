@@ -63,7 +63,7 @@ void TDAConditions::Apply() {
   for (int i = 0; i < static_cast<int>(Count()); ++i) {
     const TDACondition& condition = GetItem(i);
     if (!condition.Enabled() || condition.Value().empty()) continue;
-    if (!text.empty()) text += u"\rAND\r";
+    if (!text.empty()) text += u"\r\nAND\r\n";
     text += u"(" + condition.Value() + u")";
   }
   if (FApplied && text == FWhereText) return;

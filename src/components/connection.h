@@ -26,6 +26,7 @@ class TCustomDAConnection : public TComponent {
   ~TCustomDAConnection() override;
 
   bool Connected() const { return FIConnection && FIConnection->GetConnected(); }
+  int LostSessions() const { return FLostSessions; }  // how often; a new one may have taken its place
   void SetConnected(bool value);
   void Connect() { SetConnected(true); }
   void Disconnect() { SetConnected(false); }
@@ -240,6 +241,7 @@ class TCustomDAConnection : public TComponent {
   TUses<TCustomDAConnection> FUses{*this};
   bool FShouldShowPrompt = true;  // at the next implicit connect
   bool FDisconnecting = false;
+  int FLostSessions = 0;
   bool FInProcessDisconnect = false;  // because of a fatal error
   bool FInErrorHandler = false;
 };

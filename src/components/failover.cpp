@@ -67,7 +67,7 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
                                       int attempt, TConnLostCause& cause) {
   const InUse inUse(*this);
   const ScopedValue inHandler(FInErrorHandler, true);
-  const bool fatal = error.IsFatalError();
+  const bool fatal = error.IsFatalError(), lost = fatal && attempt == 0 && Connected();
   const bool repeats = Options.LocalFailover;
   cause = clUnknown;
   if (GetSQLMonitorClass().HasMonitor()) GetSQLMonitorClass().DBError(error);
@@ -90,6 +90,7 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
     reexecute = reconnect && (cause == clConnect || (mode == rmReconnectExecute && cause != clUnknown));
     fail = !reexecute;
   }
+  FLostSessions += lost && !reexecute;
   if (!reexecute && OnError) OnError(*this, error, fail);
   if (!fatal) return;
 

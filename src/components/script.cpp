@@ -31,6 +31,7 @@ void TDAStatement::Execute() {
 void TDAScript::AfterConstruction() {
   TComponent::AfterConstruction();
   FCommand = CreateCommand();
+  FSQL.KeepLineBreaks = true;
   FSQL.OnChange = [this] { SQLChanged(); };
 }
 
@@ -58,6 +59,7 @@ void TDAScript::SQLChanged() {
   FMacros.Scan(FSQL.Text());
   BreakExec();
   FStatements = nullptr;
+  BeginSession();
 }
 
 std::shared_ptr<TDAScriptProcessor> TDAScript::Processor() {
@@ -83,6 +85,28 @@ TDAStatements& TDAScript::GetStatements() {
     FStatements = std::move(statements);
   }
   return *FStatements;
+}
+
+// --- The session
+
+void TDAScript::BeginSession() {
+  FRefused = false;
+  const TCustomDAConnection* const connection = UsedConnection();
+  FLostSessions = connection ? connection->LostSessions() : 0;
+}
+
+void TDAScript::CheckSession() const {
+  const TCustomDAConnection* const connection = UsedConnection();
+  const bool refused = FRefused && !(connection && connection->Connected());
+  if (refused || (connection && connection->LostSessions() != FLostSessions))
+    throw EDatabaseError(u"Not connected; the script goes on with its next CONNECT.");
+}
+
+void TDAScript::ChangeSession(const std::function<void()>& logon) {
+  FRefused = true;
+  if (TCustomDAConnection* const connection = UsedConnection()) connection->Disconnect();
+  logon();
+  BeginSession();
 }
 
 // --- Running
@@ -118,7 +142,10 @@ void TDAScript::Execute() {
   if (!connection) throw EDatabaseError(u"Connection is not defined");
   const InUse inUse(*this);  // a handler may free it
   std::optional<TRun> run;
-  if (!FRun) run.emplace(*this, *connection);
+  if (!FRun) {
+    run.emplace(*this, *connection);
+    BeginSession();
+  }
   FBreak = false;
   FRowsAffected = 0;
   const auto end = [this] {
@@ -133,6 +160,20 @@ void TDAScript::Execute() {
     throw;
   }
   end();
+}
+
+void TDAScript::Open(TParserInput script) {
+  Processor()->Open(std::move(script));
+  BeginSession();
+}
+
+bool TDAScript::ReadNext(TScriptStatement& statement) { return Processor()->ReadNext(statement); }
+
+void TDAScript::Run(const TScriptStatement& statement) {
+  const InUse inUse(*this);  // a handler may free it
+  const std::shared_ptr<TDAScriptProcessor> processor = Processor();
+  FPlace = statement.Place;
+  processor->ExecuteSQL(statement.SQL, statement.Type, false, nullptr);
 }
 
 bool TDAScript::ExecuteNext() {

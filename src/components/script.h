@@ -3,7 +3,15 @@
 //   script.SetSQL(u"insert into t values (1); commit;");
 //   script.Execute();
 //
-// Or reads it first: GetStatements() gives the statements with their places, to be run one by one.
+// Or reads it first: GetStatements() gives the statements with their places, to be run one by one. What need not
+// fit into memory is read as it runs:
+//
+//   const TTextFile file(name);
+//   script.Open(file.Input());
+//   script.Execute();
+//
+// A script works in one session. When that is lost, or a CONNECT is refused, its statements fail until its next
+// CONNECT: a new session would lack what they rely on.
 #pragma once
 
 #include <atomic>
@@ -78,6 +86,11 @@ class TDAScript : public TComponent {
   THandler<void(TDAScript&, const String& sql)> AfterExecute;
   THandler<void(TDAScript&, Exception&, const String& sql, TErrorAction&)> OnError;
 
+  // The next run, or ReadNext, takes this script in place of SQL, up to its end.
+  void Open(TParserInput script);
+  bool ReadNext(TScriptStatement& statement);  // False behind the last
+  void Run(const TScriptStatement& statement);
+
   void Execute();
   bool ExecuteNext();              // one statement; False when there was none, or the script is to stop
   void BreakExec();                // from any thread; the present statement ends first
@@ -88,6 +101,8 @@ class TDAScript : public TComponent {
   int64_t ErrorOffset() const { return FErrorOffset; }     // where the statement that failed last begins
 
   virtual TCustomDAConnection* UsedConnection() const;
+  void CheckSession() const;                               // raises when the script has lost its session
+  void ChangeSession(const std::function<void()>& logon);  // for a CONNECT
 
  protected:
   void AfterConstruction() override;
@@ -107,6 +122,7 @@ class TDAScript : public TComponent {
   // Runs a statement or command; its error is dealt with as OnError says. False: the script is to stop.
   bool Guard(const String& sql, const std::function<void()>& body);
   void SQLChanged();
+  void BeginSession();
 
   TStrings FSQL;
   Made<TMacros> FMacros{this};
@@ -117,6 +133,8 @@ class TDAScript : public TComponent {
   std::shared_ptr<TDAScriptProcessor> FProcessor;
   Own<TDAStatements> FStatements;
   TRun* FRun = nullptr;
+  int FLostSessions = 0;  // of the connection when the script's session began
+  bool FRefused = false;  // the last CONNECT
   TStatementPlace FPlace;
   int64_t FErrorOffset = 0;
   int FRowsAffected = 0;

@@ -30,8 +30,9 @@ void Extend(TStatementPlace& place, StringView text) {
 
 // --- Splitting
 
-Own<TSQLParser> TDAScriptProcessor::CreateParser(const String& text) const {
-  Own<TSQLParser> parser = GetParserClass().Make(TrimRight(text));
+Own<TSQLParser> TDAScriptProcessor::CreateParser(TParserInput script) const {
+  while (!script.Text.empty() && script.Text.back() <= u' ') script.Text.pop_back();
+  Own<TSQLParser> parser = GetParserClass().Make(std::move(script));
   parser->OmitBlank = false;
   parser->Uppered = false;
   parser->QuotedString = true;
@@ -39,7 +40,7 @@ Own<TSQLParser> TDAScriptProcessor::CreateParser(const String& text) const {
   return parser;
 }
 
-bool TDAScriptProcessor::ScanNext(TSQLParser& parser, TStatement& statement) {
+bool TDAScriptProcessor::ScanNext(TSQLParser& parser, TScriptStatement& statement) {
   for (bool more = true; more;) {
     more = ScanStatement(parser, statement);
     if (statement.Type != stEmpty && statement.Place.EndPos >= statement.Place.StartPos) return true;
@@ -48,10 +49,11 @@ bool TDAScriptProcessor::ScanNext(TSQLParser& parser, TStatement& statement) {
 }
 
 // False when the text ended. What ended the statement is read and belongs to none.
-bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement) {
+bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TScriptStatement& statement) {
   const String& delimiter = FOwner.Delimiter();
   statement = {};
   BeforeScan();
+  parser.KeepFrom(parser.CurrPos());
   TStatementPlace& place = statement.Place;
   bool atLineStart = true;
   char16_t previous = 0;  // the lexeme right before, when it is a single character
@@ -88,6 +90,7 @@ bool TDAScriptProcessor::ScanStatement(TSQLParser& parser, TStatement& statement
     }
     if (begins) {
       place = at;
+      parser.KeepFrom(at.StartPos);
     } else {
       place.EndPos = at.EndPos;
       place.EndLine = at.EndLine;
@@ -107,7 +110,7 @@ void TDAScriptProcessor::GetStatementType(int code, int& statementType) {
 void TDAScriptProcessor::Parse(TDAStatements& statements) {
   const Own<TSQLParser> parser = CreateParser(statements.Text());
   statements.BeginUpdate();
-  for (TStatement statement; ScanNext(*parser, statement);) {
+  for (TScriptStatement statement; ScanNext(*parser, statement);) {
     auto& item = static_cast<TDAStatement&>(*statements.Add());
     item.StatementType = statement.Type;
     item.Place = statement.Place;
@@ -122,20 +125,29 @@ void TDAScriptProcessor::Reset() {
   FNextStatement = 0;
 }
 
-bool TDAScriptProcessor::ExecuteNext() {
+void TDAScriptProcessor::Open(TParserInput script) {
   const TLock lock(FOwner.FLock);
-  if (!FParser) {
-    if (FOwner.FStatements && FOwner.FStatements->Count()) return ExecuteParsed();
-    FParser = CreateParser(FOwner.FSQL.Text());
-  }
-  TStatement statement;
+  FParser = CreateParser(std::move(script));
+}
+
+bool TDAScriptProcessor::ReadNext(TScriptStatement& statement) {
+  const TLock lock(FOwner.FLock);
+  if (!FParser) FParser = CreateParser(FOwner.FSQL.Text());
   if (!ScanNext(*FParser, statement)) {
     Reset();
     return false;
   }
+  statement.SQL = FParser->CopyText(statement.Place.StartPos, statement.Place.EndPos + 1);
+  return true;
+}
+
+bool TDAScriptProcessor::ExecuteNext() {
+  const TLock lock(FOwner.FLock);
+  if (!FParser && FOwner.FStatements && FOwner.FStatements->Count()) return ExecuteParsed();
+  TScriptStatement statement;
+  if (!ReadNext(statement)) return false;
   FOwner.FPlace = statement.Place;
-  String sql = FParser->CopyText(statement.Place.StartPos, statement.Place.EndPos + 1);
-  if (!ExecuteSQL(std::move(sql), statement.Type, false, nullptr)) Reset();
+  if (!ExecuteSQL(std::move(statement.SQL), statement.Type, false, nullptr)) Reset();
   return FParser != nullptr;  // a handler may have changed the script, too
 }
 
@@ -161,7 +173,9 @@ bool TDAScriptProcessor::ExecuteSQL(String sql, int statementType, bool omit, co
   if (FOwner.Destroying()) return false;
   const bool goOn = FOwner.Guard(sql, [&] {
     CheckStatement(sql, statementType, omit);
-    if (!omit) FOwner.ExecuteStatement(sql, params);
+    if (omit) return;
+    FOwner.CheckSession();
+    FOwner.ExecuteStatement(sql, params);
   });
   if (!omit && FOwner.AfterExecute) FOwner.AfterExecute(FOwner, sql);
   return goOn;

@@ -18,12 +18,22 @@ struct TStatementPlace {
   int64_t StartOffset = 0, EndOffset = 0;
 };
 
+// A statement as it stands in the script, without what ends it.
+struct TScriptStatement {
+  int Type = 0;
+  TStatementPlace Place;
+  String SQL;
+};
+
 class TDAScriptProcessor : public TObject {
  public:
   explicit TDAScriptProcessor(TDAScript& owner) : FOwner(owner) {}
 
   virtual TSQLParserClass GetParserClass() const = 0;
 
+  void Open(TParserInput script);  // that the next statements come from
+  bool ReadNext(
+      TScriptStatement& statement);  // False when there is none; the script's own text begins anew then
   // Runs the next statement; False when there is none, or when the script is to stop.
   bool ExecuteNext();
   // Runs one statement, with values for its parameters or null. False: the script is to stop.
@@ -54,13 +64,9 @@ class TDAScriptProcessor : public TObject {
   TDAScript& FOwner;
 
  private:
-  struct TStatement {
-    int Type = stEmpty;
-    TStatementPlace Place;
-  };
-  Own<TSQLParser> CreateParser(const String& text) const;
-  bool ScanNext(TSQLParser& parser, TStatement& statement);
-  bool ScanStatement(TSQLParser& parser, TStatement& statement);
+  Own<TSQLParser> CreateParser(TParserInput script) const;
+  bool ScanNext(TSQLParser& parser, TScriptStatement& statement);
+  bool ScanStatement(TSQLParser& parser, TScriptStatement& statement);
   bool ExecuteParsed();
 
   Own<TSQLParser> FParser;  // over the script while it runs

@@ -11,6 +11,7 @@ namespace tervak {
 void TCustomDASQL::AfterConstruction() {
   TComponent::AfterConstruction();
   FParams = CreateParamsObject();
+  FSQL.KeepLineBreaks = true;
   FSQL.OnChange = [this] { SQLTextChanged(); };
 }
 
@@ -183,8 +184,9 @@ void TCustomDASQL::ConnectChange(bool close) {
 
 void TCustomDASQL::SetSQL(const String& text) {
   TStrings lines;
+  lines.KeepLineBreaks = true;
   lines.SetText(text);
-  if (!lines.Equals(FSQL)) FSQL.SetText(text);
+  if (lines.Text() != FSQL.Text()) FSQL.SetText(text);
 }
 
 void TCustomDASQL::SetSQLText(const String& text, bool disableParamScan, bool disableMacroScan) {

@@ -24,13 +24,14 @@ int Compare(const TStringList& list, StringView a, StringView b) {
 }  // namespace
 
 TStringList::TStringList(std::initializer_list<String> lines) {
-  for (auto& line : lines) FItems.push_back({line, nullptr});
+  for (auto& line : lines) FItems.push_back({line, nullptr, nullptr});
 }
 
 TStringList::TStringList(const TStringList& other)
     : CaseSensitive(other.CaseSensitive),
       AllowDuplicates(other.AllowDuplicates),
       LineBreak(other.LineBreak),
+      KeepLineBreaks(other.KeepLineBreaks),
       FItems(other.FItems),
       FSorted(other.FSorted) {}
 
@@ -66,14 +67,17 @@ size_t TStringList::AddObject(String text, void* object) {
 void TStringList::InsertItem(size_t index, String text, void* object) {
   if (index > FItems.size()) throw EListError(Format(u"List index out of bounds (%d)", index));
   Changing();
-  FItems.insert(FItems.begin() + static_cast<ptrdiff_t>(index), {std::move(text), object});
+  FItems.insert(FItems.begin() + static_cast<ptrdiff_t>(index), {std::move(text), object, nullptr});
   Changed();
 }
 
 void TStringList::AddStrings(const TStringList& other) {
   Bracket bracket(*this);
   const size_t count = other.Count();  // `other` may be this list
-  for (size_t i = 0; i < count; ++i) AddObject(other.FItems[i].Text, other.FItems[i].Object);
+  for (size_t i = 0; i < count; ++i) {
+    const size_t index = AddObject(other.FItems[i].Text, other.FItems[i].Object);
+    if (KeepLineBreaks) FItems[index].Break = other.FItems[i].Break;
+  }
 }
 
 void TStringList::Delete(size_t index) {
@@ -176,11 +180,12 @@ void TStringList::SetValue(StringView name, StringView value) {
 }
 
 String TStringList::Text() const {
+  const auto lineBreak = [&](const Item& item) { return item.Break ? StringView(item.Break) : LineBreak; };
   size_t length = 0;
-  for (auto& item : FItems) length += item.Text.size() + LineBreak.size();
+  for (auto& item : FItems) length += item.Text.size() + lineBreak(item).size();
   String text;
   text.reserve(length);
-  for (auto& item : FItems) text.append(item.Text).append(LineBreak);
+  for (auto& item : FItems) text.append(item.Text).append(lineBreak(item));
   return text;
 }
 
@@ -191,9 +196,14 @@ void TStringList::SetText(StringView text) {
   while (start < text.size()) {
     size_t end = text.find_first_of(u"\r\n", start);
     if (end == text.npos) end = text.size();
-    Add(String(text.substr(start, end - start)));
-    if (end < text.size() && text[end] == u'\r' && end + 1 < text.size() && text[end + 1] == u'\n') ++end;
-    start = end + 1;
+    const StringView behind = text.substr(end, 2);
+    const char16_t* const lineBreak = behind == u"\r\n"         ? u"\r\n"
+                                      : behind.empty()          ? nullptr
+                                      : behind.front() == u'\n' ? u"\n"
+                                                                : u"\r";
+    const size_t index = Add(String(text.substr(start, end - start)));
+    if (KeepLineBreaks) FItems[index].Break = lineBreak;
+    start = end + (behind == u"\r\n" ? 2 : 1);
   }
 }
 

@@ -54,6 +54,8 @@ class TStringList {
   String Text() const;
   void SetText(StringView text);  // splits at CR LF, CR and LF
   String LineBreak = u"\r\n";
+  // Lines from SetText keep the break that they had: in SQL it may lie inside a literal.
+  bool KeepLineBreaks = false;
 
   void LoadFromFile(const String& name);  // byte-order mark, else the system's code page
   void SaveToFile(const String& name) const;
@@ -71,6 +73,7 @@ class TStringList {
   struct Item {
     String Text;
     void* Object;
+    const char16_t* Break = nullptr;  // null: the list's
   };
   std::vector<Item> FItems;
   bool FSorted = false;

@@ -3,6 +3,7 @@
 #include <unicode/uchar.h>
 #include <unicode/ucol.h>
 #include <unicode/uloc.h>
+#include <unicode/utf8.h>
 
 #include <algorithm>
 #include <atomic>
@@ -266,6 +267,18 @@ AnsiString WideToAnsi(StringView text) {
   Bytes bytes;
   CodePageConverter::Get(systemCodePage).Encode(text, bytes);
   return {bytes.begin(), bytes.end()};
+}
+
+size_t ValidAnsiLength(AnsiView text) {
+  if (systemCodePage != kUtf8) return text.size();
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
+  for (size_t at = AsciiLength(text); at < text.size(); at += AsciiLength(text.substr(at))) {
+    const size_t start = at;
+    UChar32 c;
+    U8_NEXT(bytes, at, text.size(), c);
+    if (c < 0) return start;
+  }
+  return text.size();
 }
 
 size_t AnsiLength(StringView text) {

@@ -22,6 +22,8 @@ int SystemCodePage();
 void SetSystemCodePage(int codePage);
 String AnsiToWide(AnsiView text);
 AnsiString WideToAnsi(StringView text);
+size_t ValidAnsiLength(AnsiView text);  // bytes in front of the first that is no character
+inline bool IsValidAnsi(AnsiView text) { return ValidAnsiLength(text) == text.size(); }
 size_t AnsiLength(StringView text);  // bytes that WideToAnsi(text) has
 size_t AnsiCut(AnsiView text,
                size_t maxBytes);  // the largest length <= maxBytes that ends between characters

@@ -5,6 +5,7 @@
 #include "tool/logon_text.h"
 #include "tool/result_columns.h"
 #include "tool/statement_text.h"
+#include "universal/ora_dictionary.h"
 #include "universal/ora_script_processor.h"
 
 namespace tervak {
@@ -27,7 +28,6 @@ TDataOperator::TDataOperator() {
   Connection.LoginPrompt = false;
   Query.SetConnection(&Connection);
   Query.SetUniDirectional(true);
-  Query.SQL().LineBreak = Script.SQL().LineBreak = u"\n";  // what stands in literals and procedures is stored
   Query.SpecificOptions.SetValue(u"RawAsString", u"True");
   Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");  // most statements only tell that there is one
   Script.SetConnection(&Connection);
@@ -126,6 +126,14 @@ std::vector<TDataOperator::TColumnType> TDataOperator::GetColumnTypes(const TTab
     columns.push_back({Query.Fields()[0]->AsString(), Query.Fields()[1]->AsString()});
   Query.Close();
   return columns;
+}
+
+std::vector<String> TDataOperator::GetMadeColumns(const TTableName& table) {
+  std::vector<String> names;
+  ForEachMadeColumn(Connection, SqlLiteral(table.DictionaryOwner()), [&](const std::vector<String>& column) {
+    if (column[1] == table.DictionaryTable()) names.push_back(column[2]);
+  });
+  return names;
 }
 
 }  // namespace tervak

@@ -1,7 +1,5 @@
 #include "tool/line_splitter.h"
 
-#include <unicode/utf8.h>
-
 #include <cstring>
 
 #include "runtime/text.h"
@@ -12,6 +10,7 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
   const char* at = line.data();
   const char* const end = at + line.size();
   FFields.clear();
+  FBlankFields.clear();
   FUnquoted.clear();
   FOpen = FTorn = false;
   auto is = [&](const AnsiString& mark) {
@@ -20,9 +19,11 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
   };
   const bool byBlanks = FDelimiter == " ";  // any number of them is one delimiter
   auto skip = [&] {                         // blanks and control characters but for the tab
+    const char* const start = at;
     while (at < end && static_cast<uint8_t>(*at) <= 32 && *at != '\t' && (byBlanks || !is(FDelimiter))) ++at;
+    return at > start;
   };
-  skip();
+  bool skipped = skip();
   while (at < end) {
     if (is(FQuote)) {
       FUnquoted.reserve(line.size());  // so that the fields stay where they are
@@ -52,29 +53,21 @@ const std::vector<AnsiView>& TLineSplitter::Split(AnsiView line) {
         at = found ? static_cast<const char*>(found) : end;
         if (at == end || is(FDelimiter)) break;  // other characters may share its first byte
       }
+      if (at == start && skipped) FBlankFields.push_back(FFields.size());
       FFields.emplace_back(start, at);
     }
     skip();
     if (is(FDelimiter)) {
       at += FDelimiter.size();
-      skip();
-      if (at == end) FFields.emplace_back();
+      skipped = skip();
+      if (at < end) continue;
+      if (skipped) FBlankFields.push_back(FFields.size());
+      FFields.emplace_back();
     } else if (!byBlanks) {
       FTorn |= at < end;
     }
   }
   return FFields;
-}
-
-bool IsValidAnsi(AnsiView text) {
-  if (SystemCodePage() != 65001) return true;
-  const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
-  for (size_t at = AsciiLength(text); at < text.size(); at += AsciiLength(text.substr(at))) {
-    UChar32 c;
-    U8_NEXT(bytes, at, text.size(), c);
-    if (c < 0) return false;
-  }
-  return true;
 }
 
 }  // namespace tervak

@@ -15,6 +15,9 @@ class TLineSplitter {
   // The fields live until the next call, and no longer than the line.
   const std::vector<AnsiView>& Split(AnsiView line);
   const std::vector<AnsiView>& Fields() const { return FFields; }
+  // Those that hold nothing but blanks, which they have lost. A value of a CHAR column may be just that.
+  const std::vector<size_t>& BlankFields() const { return FBlankFields; }
+  void KeepBlank(size_t field) { FFields[field] = " "; }
   bool IsOpen() const { return FOpen; }  // the line ended inside the quotes of its last field
   bool IsTorn() const { return FTorn; }  // no delimiter stands between closing quotes and further text
   const AnsiString& Quote() const { return FQuote; }
@@ -22,10 +25,9 @@ class TLineSplitter {
  private:
   AnsiString FDelimiter, FQuote;
   std::vector<AnsiView> FFields;
+  std::vector<size_t> FBlankFields;
   AnsiString FUnquoted;  // the text of the quoted ones
   bool FOpen = false, FTorn = false;
 };
-
-bool IsValidAnsi(AnsiView text);  // the bytes are characters of that code page
 
 }  // namespace tervak

@@ -1,4 +1,4 @@
-#include "runtime/streams.h"
+#include "common/text_file.h"
 #include "tool/commands.h"
 #include "tool/data_operator.h"
 #include "tool/logon_text.h"
@@ -7,21 +7,22 @@ namespace tervak {
 void TScriptCmd::Execute(const String& text) {
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before run script.");
-  const String file = Trim(DequoteArgument(StringView(text).substr(1)));
-  if (!FileExists(file)) return Log(u"File \"" + file + u"\" not exists");
-  data.Script.SetSQL(ReadFileText(file));
-  const int count = static_cast<int>(data.Script.GetStatements().Count());
-  for (int i = 0; i < count; ++i) {
-    TDAStatement& statement = data.Script.GetStatements().GetItem(i);
-    const String sql = statement.GetSQL();
-    if (AnsiLowerCase(sql).starts_with(u"select")) {
-      TSqlCmd command;
-      RunCommand(command, *GetLogger(), sql);
-      continue;
-    }
-    Log(MaskConnects(sql));
+  const String name = Trim(DequoteArgument(StringView(text).substr(1)));
+  if (!FileExists(name)) return Log(u"File \"" + name + u"\" not exists");
+  const TTextFile file(name);
+  data.Script.Open(file.Input());
+  for (TScriptStatement statement; data.Script.ReadNext(statement);) {
+    statement.SQL = WithLineFeeds(statement.SQL);
+    const bool isQuery = SameText(StringView(statement.SQL).substr(0, 6), u"select");
+    if (!isQuery) Log(MaskConnects(statement.SQL));
     try {
-      statement.Execute();
+      if (isQuery) {
+        data.Script.CheckSession();
+        TSqlCmd command;
+        RunCommand(command, *GetLogger(), statement.SQL);
+        continue;
+      }
+      data.Script.Run(statement);
       Log(u"Script executed");
     } catch (const Exception& e) {
       Log(e.Message());

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "common/text_file.h"
 #include "runtime/datetime.h"
 #include "runtime/numbers.h"
 
@@ -149,11 +150,11 @@ int Percent(int64_t done, int64_t total) {
   return static_cast<int>(RoundHalfEven(static_cast<double>(done) * 100 / static_cast<double>(total)));
 }
 
-String ReadFileText(const String& name) {
-  TStringList lines;
-  lines.LoadFromFile(name);
-  lines.LineBreak.assign(1, u'\n');
-  return lines.Text();
+String WithLineFeeds(const String& text) {
+  if (text.find(u'\r') == String::npos) return text;
+  return StringReplace(StringReplace(text, u"\r\n", u"\n"), u"\r", u"\n");
 }
+
+String ReadFileText(const String& name) { return WithLineFeeds(TTextFile(name).Text()); }
 
 }  // namespace tervak

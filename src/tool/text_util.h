@@ -28,6 +28,8 @@ double EstimateRemaining(double elapsed, int64_t done, int64_t total);
 String ExpandDateMacros(const String& text);  // #yyyy# #mm# #dd# #hh# #mi# #ss#
 int Percent(int64_t done, int64_t total);     // 0 when the total is unknown
 
-String ReadFileText(const String& name);  // the whole text, every line ended by LF
+// The lines of a file may end in any way; what stands in literals and procedures is stored with LF.
+String WithLineFeeds(const String& text);
+String ReadFileText(const String& name);  // the whole text with LF
 
 }  // namespace tervak

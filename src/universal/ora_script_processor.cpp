@@ -136,19 +136,21 @@ void TOraScriptProcessor::CheckStatement(String& sql, int statementType, bool& o
 }
 
 void TOraScriptProcessor::Connect(const String& sql) {
-  TOraParser parser(sql);
-  parser.OmitComment = true;
-  parser.GetNextCode();
-  const TConnectString arguments =
-      ParseConnectString(Trim(StringView(sql).substr(static_cast<size_t>(parser.CurrPos()))));
   auto* connection = dynamic_cast<TUniConnection*>(FOwner.UsedConnection());
   if (!connection) throw EDatabaseError(u"Connection is not defined");
-  connection->SetUsername(arguments.User);
-  connection->SetPassword(arguments.Password);
-  if (!arguments.Server.empty()) connection->SetServer(arguments.Server);  // else another user there
-  const TOption* mode = connection->GetProvider().GetOptions(okConnection).FindOption(u"ConnectMode");
-  connection->SpecificOptions.SetValue(mode->Name, mode->ValueToStr(int{arguments.ConnectMode}));
-  connection->Connect();
+  FOwner.ChangeSession([&] {
+    TOraParser parser(sql);
+    parser.OmitComment = true;
+    parser.GetNextCode();
+    const TConnectString arguments =
+        ParseConnectString(Trim(StringView(sql).substr(static_cast<size_t>(parser.CurrPos()))));
+    connection->SetUsername(arguments.User);
+    connection->SetPassword(arguments.Password);
+    if (!arguments.Server.empty()) connection->SetServer(arguments.Server);  // else another user there
+    const TOption* mode = connection->GetProvider().GetOptions(okConnection).FindOption(u"ConnectMode");
+    connection->SpecificOptions.SetValue(mode->Name, mode->ValueToStr(int{arguments.ConnectMode}));
+    connection->Connect();
+  });
 }
 
 // define NAME = value

@@ -11,7 +11,7 @@ class ScriptTest : public TUniversalTest {
     std::vector<String> result;
     TDAStatements& statements = Script.GetStatements();
     for (size_t i = 0; i < statements.Count(); ++i)
-      result.push_back(StringReplace(statements.GetItem(static_cast<int>(i)).GetSQL(), u"\r\n", u"|"));
+      result.push_back(StringReplace(statements.GetItem(static_cast<int>(i)).GetSQL(), u"\n", u"|"));
     return result;
   }
 };
@@ -148,6 +148,56 @@ TEST_F(ScriptTest, HandlersMayChangeTheScript) {
       }
     }
   }
+}
+
+TEST_F(ScriptTest, ARefusedLogonIsNotTriedAgain) {
+  int logons = 0;
+  String errors;
+  Connection.BeforeConnect = [&](TComponent&) { ++logons; };
+  Script.OnError = [&](TDAScript&, Exception& error, const String&, TErrorAction& action) {
+    errors += error.Message().substr(0, 13) + u";";
+    action = eaContinue;
+  };
+  Connection.Connect();
+  Script.SetSQL(
+      u"connect scott/wrong\ndelete from emp; delete from dept; connect scott/tiger\nselect 1 from dual;");
+  Script.Execute();
+  EXPECT_EQ(errors, u"ORA-01017: in;Not connected;Not connected;");
+  EXPECT_EQ(logons, 3);
+  EXPECT_EQ(Rows(u"select count(*) from emp"), u"14");
+}
+
+// A new session would not have what the script has set in the old one.
+TEST_F(ScriptTest, ALostSessionIsNotReplaced) {
+  String ran;
+  Script.OnError = [&](TDAScript&, Exception&, const String&, TErrorAction& action) { action = eaContinue; };
+  Connection.Connect();
+  Script.BeforeExecute = [&](TDAScript&, const String& sql, bool&) {
+    if (sql == u"select 2 from dual") Server->DropSessions();
+  };
+  for (const bool readFirst : {false, true}) {
+    Script.SetSQL(
+        u"create table lost (n number); alter session set current_schema = hr; select 2 from dual; create "
+        u"table lost "
+        u"(n number); connect scott/tiger\ninsert into lost values (1); drop table lost;");
+    if (readFirst) {
+      TDAStatements& statements = Script.GetStatements();
+      for (size_t i = 0; i < statements.Count(); ++i) statements.GetItem(static_cast<int>(i)).Execute();
+    } else {
+      Script.Execute();
+    }
+    EXPECT_EQ(Rows(u"select count(*) from all_tables where table_name = 'LOST'"), u"0");
+  }
+}
+
+TEST_F(ScriptTest, LineFeedsInLiteralsStay) {
+  const String insert = u"insert into lines values ('a\nb\r\nc')";
+  Script.SetSQL(u"create table lines (t varchar2(10));\n" + insert + u";\n");
+  Script.Execute();
+  Statement.SetSQL(insert);
+  Statement.Execute();
+  EXPECT_EQ(Rows(u"select count(*) from lines where t = 'a' || chr(10) || 'b' || chr(13) || chr(10) || 'c'"),
+            u"2");
 }
 
 }  // namespace tervak
