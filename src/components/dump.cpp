@@ -1,5 +1,8 @@
 #include "components/dump.h"
 
+#include <algorithm>
+
+#include "common/text_file.h"
 #include "components/implicit_use.h"
 #include "components/metadata_dataset.h"
 #include "runtime/hex.h"
@@ -31,7 +34,11 @@ void TDADump::AssignTo(TPersistent& target) const {
 
 // --- Values
 
-void TDADump::AppendText(String& line, StringView text) const {
+void TDADump::AppendText(String& line, StringView text, const TCRFieldDesc&) const {
+  AppendLiteral(line, text);
+}
+
+void TDADump::AppendLiteral(String& line, StringView text) {
   line += u'\'';
   for (size_t at = 0;;) {
     const size_t next = text.find(u'\'', at);
@@ -52,13 +59,13 @@ void TDADump::AppendReal(String& line, double value) const {
 }
 
 void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
-                          std::vector<Variant>& longValues) const {
+                          std::vector<TLongValue>& longValues) const {
   if (field.IsNull()) {
     line += u"NULL";
     return;
   }
-  if (const auto exact =
-          data.RecordSet()->GetExactValue(data.GetFieldDescByNo(field.FieldNo()), data.GetActiveRecBuf());
+  const auto& column = static_cast<const TCRFieldDesc&>(*data.GetFieldDescByNo(field.FieldNo()));
+  if (const auto exact = data.RecordSet()->GetExactValue(&column, data.GetActiveRecBuf());
       !exact.Text.empty()) {
     if (exact.DataType == dtFMTBCD)
       line += StringReplace(exact.Text, String(1, FormatSettings.DecimalSeparator), u".");
@@ -70,7 +77,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     AppendTime(line, FormatDateTime(format, field.AsDateTime(), PlainSettings));
   };
   const auto addVariable = [&](const Variant& value) {
-    longValues.push_back(value);
+    longValues.push_back({value, &column});
     line += u"LONG" + IntToStr(longValues.size());
   };
   switch (field.DataType()) {
@@ -135,10 +142,10 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
       field.ReadText(buffer);
       if (buffer.empty() && field.IsBlob())
         line += EmptyLob(true);
-      else if (IsTooLong(buffer))
+      else if (IsTooLong(buffer, column))
         addVariable(buffer);
       else
-        AppendText(line, buffer);
+        AppendText(line, buffer, column);
   }
 }
 
@@ -177,67 +184,114 @@ void TDADump::BackupQuery(const String& text) {
     header.SetText(GetHeader());
     for (size_t i = 0; i < header.Count(); ++i) Add(header[i]);
   }
-  if (!query.empty()) return BackupTable({}, query, 1, 1);
-
-  const TSQLInfo& sqlInfo = FConnection->InternalConnection()->GetSQLInfo();
-  std::vector<String> names;
-  if (TableNames.Count() > 0) {
-    for (size_t i = 0; i < TableNames.Count(); ++i)
-      names.push_back(sqlInfo.NormalizeName(TableNames[i], QuoteNames, false));
-  } else {
-    Made<TDAMetaData> tables;
-    tables.SetConnection(FConnection);
-    tables.SetMetaDataKind(u"tables");
-    tables.Restrictions().SetText(u"SCOPE=LOCAL\nTABLE_TYPE=TABLE");
-    for (tables.Open(); !tables.Eof(); tables.Next()) {
-      const String name = tables.FieldByName(u"TABLE_NAME").AsString();
-      names.push_back(QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name));
-    }
-  }
-  for (size_t i = 0; i < names.size(); ++i)
-    BackupTable(names[i], {}, static_cast<int>(i) + 1, static_cast<int>(names.size()));
+  WithSession(
+      [&] { BackupTables(query.empty() ? ChooseTables() : std::vector{TableOfQuery(query)}, query); });
 }
 
-void TDADump::BackupTable(String table, const String& query, int number, int count) {
+std::vector<TDADump::TDumpTable> TDADump::ChooseTables() const {
+  const TSQLInfo& sqlInfo = FConnection->InternalConnection()->GetSQLInfo();
+  std::vector<TDumpTable> tables;
+  for (size_t i = 0; i < TableNames.Count(); ++i)
+    tables.push_back({sqlInfo.NormalizeName(TableNames[i], QuoteNames, false), {}});
+  if (!tables.empty()) return tables;
+  Made<TDAMetaData> all;
+  all.SetConnection(FConnection);
+  all.SetMetaDataKind(u"tables");
+  all.Restrictions().SetText(u"SCOPE=LOCAL\nTABLE_TYPE=TABLE");
+  for (all.Open(); !all.Eof(); all.Next()) {
+    const String name = all.FieldByName(u"TABLE_NAME").AsString();
+    tables.push_back({QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name), {}});
+  }
+  return tables;
+}
+
+TDADump::TDumpTable TDADump::TableOfQuery(const String& query) const {
+  const TSQLInfo& sqlInfo = FConnection->InternalConnection()->GetSQLInfo();
+  TCRTablesInfo tables;
+  sqlInfo.ParseTablesInfo(query, tables);
+  if (tables.Count() != 1) throw Exception(u"Query must contain one table");
+  return {sqlInfo.NormalizeName(tables[0].TableName, QuoteNames, false), {}};
+}
+
+// As far as that goes; the keys that do not allow it have to rest.
+std::vector<size_t> TDADump::ParentsFirst(size_t tables, const std::vector<TForeignKey>& keys,
+                                          std::vector<const TForeignKey*>& resting) {
+  enum TState : uint8_t { kNew, kBegun, kDone };
+  std::vector<TState> states(tables);
+  std::vector<size_t> order;
+  const std::function<void(size_t)> visit = [&](size_t table) {
+    states[table] = kBegun;
+    for (const TForeignKey& key : keys) {
+      if (key.Child != table) continue;
+      if (states[key.Parent] == kBegun) resting.push_back(&key);
+      if (states[key.Parent] == kNew) visit(key.Parent);
+    }
+    states[table] = kDone;
+    order.push_back(table);
+  };
+  for (size_t table = 0; table < tables; ++table)
+    if (states[table] == kNew) visit(table);
+  return order;
+}
+
+void TDADump::BackupTables(std::vector<TDumpTable> tables, const String& query) {
+  const std::vector<TForeignKey> keys = ReadDictionary(tables);
+  std::vector<const TForeignKey*> resting;
+  const std::vector<size_t> order = ParentsFirst(tables.size(), keys, resting);
+  if (AddDrop)  // rows of other tables stay, whatever they refer to meanwhile
+    for (const TForeignKey& key : keys)
+      if (key.Child == kOutside) resting.push_back(&key);
+
+  for (const TForeignKey* key : resting) Add(key->Rest);
+  Add({});
+  if (AddDrop)
+    for (auto table = order.rbegin(); table != order.rend(); ++table)
+      Add(u"DELETE FROM " + tables[*table].Name + u";");
+  int number = 0;
+  for (const size_t table : order) {
+    if (number > 0) Add({});
+    BackupRows(tables[table], query, ++number, static_cast<int>(tables.size()));
+  }
+  for (const TForeignKey* key : resting) Add(key->Check);
+  for (const TForeignKey* key : resting) Add(key->PutBack);
+}
+
+void TDADump::BackupRows(const TDumpTable& table, const String& query, int number, int count) {
   const Own<TCustomDADataSet> data = FConnection->CreateDataSet();
   data->SetReadOnly(true);
   data->SetUniDirectional(true);
   data->Options.QueryRecCount = static_cast<bool>(OnBackupProgress);
   data->CheckRecordSet();
-  data->SetSQL(query.empty() ? u"SELECT * FROM " + table : query);
+  PrepareQuery(*data);
+  data->SetSQL(query.empty() ? u"SELECT * FROM " + table.Name : query);
   data->Open();
+
+  const auto isMade = [&](const TFieldDesc& column) {
+    return std::ranges::find(table.Made, column.ActualName()) != table.Made.end();
+  };
   for (const TFieldDesc* column : data->RecordSet()->Fields())
-    if (!CanWrite(*column))
+    if (!CanWrite(*column) && !isMade(*column))
       throw Exception(Format(u"A dump cannot hold the values of column %s", column->Name()));
 
   const TSQLInfo& sqlInfo = data->GetSQLInfo();
-  if (table.empty()) {
-    const TCRTablesInfo& tables = data->RecordSet()->TablesInfo();
-    if (tables.Count() != 1) throw Exception(u"Query must contain one table");
-    table = sqlInfo.NormalizeName(tables[0].TableName, QuoteNames, false);
+  std::vector<TField*> fields;
+  String names;
+  for (TField* field : data->Fields()) {
+    const TFieldDesc& column = *data->GetFieldDescByNo(field->FieldNo());
+    if (isMade(column)) continue;
+    fields.push_back(field);
+    const String& name = column.ActualName();  // not its alias
+    names += (names.empty() ? u"" : u", ") + (QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name));
   }
-  Add({});
-  if (AddDrop) Add(u"DELETE FROM " + table + u";");
-
-  String prefix = u"INSERT INTO " + table;
-  if (CompleteInsert || !query.empty()) {
-    const char16_t* separator = u"(";
-    for (const TField* field : data->Fields()) {
-      const auto* const column =
-          static_cast<const TCRFieldDesc*>(data->GetFieldDescByNo(field->FieldNo()));  // not its alias
-      prefix += separator + (QuoteNames ? sqlInfo.Quote(column->ActualName())
-                                        : sqlInfo.QuoteIfNeed(column->ActualName()));
-      separator = u", ";
-    }
-    prefix += u")";
-  }
+  String prefix = u"INSERT INTO " + table.Name;
+  if (CompleteInsert || !query.empty() || !table.Made.empty()) prefix += u"(" + names + u")";
   prefix += u" VALUES (";
   const int64_t total = data->GetRecordCount();
   String line, buffer;
-  std::vector<Variant> longValues;
+  std::vector<TLongValue> longValues;
   for (int64_t row = 1; !data->Eof(); data->Next(), ++row) {
     line = prefix;
-    for (TField* field : data->Fields()) {
+    for (TField* field : fields) {
       if (line.size() > prefix.size()) line += u", ";
       AppendValue(line, *data, *field, buffer, longValues);
     }
@@ -245,34 +299,128 @@ void TDADump::BackupTable(String table, const String& query, int number, int cou
     Add(longValues.empty() ? line : WithVariables(line, longValues));
     longValues.clear();
     if (OnBackupProgress)
-      OnBackupProgress(*this, table, number, count, static_cast<int>(row * 100 / std::max(total, row)));
+      OnBackupProgress(*this, table.Name, number, count, static_cast<int>(row * 100 / std::max(total, row)));
   }
 }
 
 // --- Restore
 
-void TDADump::RestoreFromFile(const String& name) {
-  TStrings lines;
-  lines.LoadFromFile(name);
-  RestoreText(lines.Text());
-}
-
-void TDADump::RestoreText(const String& text) {
+void TDADump::Restore() {
+  const String text = SQL.Text();
+  const auto end = static_cast<int64_t>(text.find_last_not_of(u" \t\r\n;/")) + 1;  // of the last statement
   const Own<TDAScript> script = CreateScript();
   script->SetConnection(FConnection);
-  script->ScanParams = false;
-  script->SetDebug(Debug);
-  script->SetSQL(text);
-  const auto end = static_cast<int64_t>(text.find_last_not_of(u" \t\r\n;/")) + 1;  // of the last statement
-  script->AfterExecute = [&](TDAScript& s, const String&) {
-    if (OnRestoreProgress)
-      OnRestoreProgress(*this, static_cast<int>(std::min<int64_t>((s.Place().EndPos + 1) * 100 / end, 100)));
+  script->Open(text);
+  RestoreScript(*script, [end](TDAScript& s) {
+    return static_cast<int>(std::min<int64_t>((s.Place().EndPos + 1) * 100 / end, 100));
+  });
+}
+
+void TDADump::RestoreFromFile(const String& name) {
+  const TTextFile file(name);
+  const Own<TDAScript> script = CreateScript();
+  script->SetConnection(FConnection);
+  script->Open(file.Input());
+  RestoreScript(*script, [&](TDAScript&) { return file.PercentRead(); });
+}
+
+namespace {
+
+// The transaction of a restore, and the keys that rest while it runs.
+class TRestore {
+ public:
+  TRestore(TCustomDAConnection& connection, std::function<void(const String&)> run)
+      : FConnection(connection), FRun(std::move(run)), FOwnsTransaction(!connection.GetInTransaction()) {
+    if (FOwnsTransaction) connection.StartTransaction();
+    SetSavepoint();
+  }
+  void KeyRests(const String& checked, const String& unchecked) {
+    FResting.push_back({checked, unchecked});
+    SetSavepoint();  // the change of the key has ended the transaction
+  }
+  void KeyIsBack(const String& statement) {
+    std::erase_if(FResting, [&](const TKey& key) { return key.Checked == Trim(statement); });
+  }
+  void Finish() {
+    PutKeysBack();
+    if (FOwnsTransaction) FConnection.Commit();
+  }
+  void Undo() {
+    Quietly([&] { FOwnsTransaction ? FConnection.Rollback() : FConnection.RollbackToSavepoint(kSavepoint); });
+    PutKeysBack();
+  }
+
+ private:
+  struct TKey {
+    String Checked, Unchecked;  // statements that put it back
   };
-  if (OnError)
-    script->OnError = [&](TDAScript&, Exception& error, const String& sql, TErrorAction& action) {
-      OnError(*this, error, sql, action);
-    };
-  script->Execute();
+  static constexpr const char16_t* kSavepoint = u"TERVAK_RESTORE";
+
+  void SetSavepoint() {
+    if (!FOwnsTransaction) FConnection.Savepoint(kSavepoint);
+  }
+  void PutKeysBack() {
+    String missing;
+    for (const TKey& key : std::exchange(FResting, {})) {
+      try {
+        try {
+          FRun(key.Checked);
+        } catch (const EDAError&) {
+          FRun(key.Unchecked);
+        }
+      } catch (const Exception& error) {
+        missing += u"\r\n" + error.Message() + u"\r\n" + key.Checked;
+      }
+    }
+    if (!missing.empty())
+      throw Exception(u"Foreign keys are still disabled. Run this to put them back:" + missing);
+  }
+
+  TCustomDAConnection& FConnection;
+  std::function<void(const String&)> FRun;
+  bool FOwnsTransaction;
+  std::vector<TKey> FResting;
+};
+
+}  // namespace
+
+void TDADump::RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent) {
+  const TImplicitUse use(FConnection);
+  TRestore restore(*FConnection, [&](const String& statement) {
+    const Own<TDAScript> single = CreateScript();
+    single->SetConnection(FConnection);
+    single->ScanParams = false;
+    single->Open(statement);
+    single->Execute();
+  });
+  bool failed = false, aborted = false;
+  script.ScanParams = false;
+  script.SetDebug(Debug);
+  script.AfterExecute = [&](TDAScript& s, const String& sql) {
+    if (!std::exchange(failed, false)) {
+      if (const String putBack = PutBackOf(sql, true); !putBack.empty())
+        restore.KeyRests(putBack, PutBackOf(sql, false));
+      else
+        restore.KeyIsBack(sql);
+    }
+    if (OnRestoreProgress) OnRestoreProgress(*this, percent(s));
+  };
+  script.OnError = [&](TDAScript&, Exception& error, const String& sql, TErrorAction& action) {
+    failed = true;
+    if (OnError) OnError(*this, error, sql, action);
+    aborted = action == eaAbort;
+  };
+  try {
+    script.Execute();
+  } catch (const Exception& error) {
+    try {
+      restore.Undo();
+    } catch (const Exception& more) {
+      throw Exception(error.Message() + u"\r\n" + more.Message());
+    }
+    throw;
+  }
+  aborted ? restore.Undo() : restore.Finish();
 }
 
 }  // namespace tervak

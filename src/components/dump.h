@@ -6,8 +6,9 @@ namespace tervak {
 
 // Writes tables, or the result of a query, as SQL that puts the rows back.
 //
-// A dump begins with the provider's header. Then comes for each table an empty line, a DELETE, and an INSERT
-// for every row. Binary values are written as hexadecimal text.
+// A dump begins with the provider's header. Then come a DELETE for each table, children before their parents, and
+// an INSERT for every row, parents first. Foreign keys that allow no such order rest meanwhile. Binary values are
+// written as hexadecimal text.
 class TDADump : public TComponent {
  public:
   explicit TDADump(TComponent* owner = nullptr) : TComponent(owner) {}
@@ -28,7 +29,9 @@ class TDADump : public TComponent {
   void BackupQuery(const String& query);
   void BackupToStream(TStream& stream, const String& query = {});
   void BackupToFile(const String& name, const String& query = {});
-  void Restore() { RestoreText(SQL.Text()); }
+  // All or nothing: an error that OnError does not wave through leaves the tables as they were. Within a
+  // transaction of the application nothing is committed, unless keys have to rest.
+  void Restore();
   void RestoreFromFile(const String& name);
 
   THandler<void(TDADump&, const String& table, int number, int count, int percent)> OnBackupProgress;
@@ -39,30 +42,59 @@ class TDADump : public TComponent {
   void Notification(TComponent* component, TOperation operation) override;
   void AssignTo(TPersistent& target) const override;
 
+  struct TDumpTable {
+    String Name;               // as statements have it
+    std::vector<String> Made;  // columns whose values the database makes itself
+  };
+  // A foreign key that refers to a table of the dump, with the statements that it needs when it must rest.
+  struct TForeignKey {
+    size_t Child, Parent;         // numbers of the tables; Child may be kOutside
+    String Rest, Check, PutBack;  // Check raises when rows lack their parents
+  };
+  static constexpr size_t kOutside = SIZE_MAX;
+
   virtual Own<TDAScript> CreateScript() = 0;
   // Whether an INSERT can hold the column's values.
   virtual bool CanWrite(const TFieldDesc& /*column*/) const { return true; }
   virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
+  // Completes what is known of the tables.
+  virtual std::vector<TForeignKey> ReadDictionary(std::vector<TDumpTable>& /*tables*/) { return {}; }
+  // The statement that puts back the key which `sql` has made rest; "" for other statements. `checked`: the rows
+  // that are there must have their parents.
+  virtual String PutBackOf(StringView /*sql*/, bool /*checked*/) const { return {}; }
+  // Runs `body`, which opens datasets and reads them.
+  virtual void WithSession(const std::function<void()>& body) { body(); }
+  virtual void PrepareQuery(TCustomDADataSet&) {}  // before it is opened
   // Appends a text as a literal. The base leaves line breaks as they are.
-  virtual void AppendText(String& line, StringView text) const;
+  virtual void AppendText(String& line, StringView text, const TCRFieldDesc& column) const;
   // The same for a date or time stamp, which is written year first.
-  virtual void AppendTime(String& line, StringView text) const { AppendText(line, text); }
+  virtual void AppendTime(String& line, StringView text) const { AppendLiteral(line, text); }
+  static void AppendLiteral(String& line, StringView text);
   virtual void AppendReal(String& line, double value) const;  // with all its digits
   virtual StringView EmptyLob(bool /*isText*/) const { return u"''"; }
   // Texts and bytes that are too long for a literal are variables of an INSERT, LONG1 and so on; the last
   // operation writes the statement that gives them their values and runs it.
-  virtual bool IsTooLong(StringView /*text*/) const { return false; }
+  virtual bool IsTooLong(StringView /*text*/, const TCRFieldDesc& /*column*/) const { return false; }
   virtual bool IsTooLong(const Bytes& /*bytes*/) const { return false; }
-  virtual String WithVariables(const String& insert, const std::vector<Variant>& /*values*/) const {
+  struct TLongValue {
+    Variant Value;
+    const TCRFieldDesc* Column;
+  };
+  virtual String WithVariables(const String& insert, const std::vector<TLongValue>& /*values*/) const {
     return insert;
   }
 
  private:
   void Add(StringView line);
   void AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
-                   std::vector<Variant>& longValues) const;
-  void BackupTable(String table, const String& query, int number, int count);
-  void RestoreText(const String& text);
+                   std::vector<TLongValue>& longValues) const;
+  std::vector<TDumpTable> ChooseTables() const;
+  TDumpTable TableOfQuery(const String& query) const;
+  static std::vector<size_t> ParentsFirst(size_t tables, const std::vector<TForeignKey>& keys,
+                                          std::vector<const TForeignKey*>& resting);
+  void BackupTables(std::vector<TDumpTable> tables, const String& query);
+  void BackupRows(const TDumpTable& table, const String& query, int number, int count);
+  void RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent);
 
   TCustomDAConnection* FConnection = nullptr;
   TStream* FStream = nullptr;  // while a backup goes there

@@ -127,7 +127,9 @@ void TDirectPathLoad::DescribeColumn(OCIHandle list, uint32_t position, const TC
   FColumns.push_back({column.Name, form});
   const TSQLInfo& names = OracleSQLInfo();
   SetText(param, OCI_DTYPE_PARAM, OCI_ATTR_NAME,
-          names.NormalizeName(names.NormalizeName(column.Name, quoteNames, false), false, true));
+          column.IsExact
+              ? column.Name
+              : names.NormalizeName(names.NormalizeName(column.Name, quoteNames, false), false, true));
   constexpr uint32_t kLongestText = 4000, kLongestNumber = 64;
   setNumber(OCI_ATTR_DATA_TYPE, form == Date ? otDate : otVarchar);
   setNumber(OCI_ATTR_DATA_SIZE, form == Date                       ? 7

@@ -69,17 +69,19 @@ void TOCILoader::DoPrepare() {
 
 void TOCILoader::PrepareInsert() {
   String columns, values;
+  int number = 0;
   for (const TCRLoaderColumn& column : Columns) {
-    const String name = OracleSQLInfo().NormalizeName(column.Name, FQuoteNames, false);
-    columns += (columns.empty() ? u"" : u", ") + name;
-    values += (values.empty() ? u":" : u", :") + name;
+    const TSQLInfo& names = OracleSQLInfo();
+    columns += (columns.empty() ? u"" : u", ") +
+               (column.IsExact ? FQuoteNames ? names.Quote(column.Name) : names.QuoteIfNeed(column.Name)
+                               : names.NormalizeName(column.Name, FQuoteNames, false));
+    values += (values.empty() ? u":" : u", :") + IntToStr(++number);  // no column has such a name
   }
   Own<TOCICommand> insert = New<TOCICommand>();
   insert->SetConnection(FConnection);
   insert->SetProp(prAutoCommit, FAutoCommit);
   insert->SetProp(prTemporaryLobUpdate, true);
   insert->SetSQL(u"INSERT INTO " + TableName + u"(" + columns + u") VALUES (" + values + u")");
-  Assert(insert->Params.Count() == static_cast<int>(Columns.size()), "Two columns have the same name");
   for (size_t i = 0; i < Columns.size(); ++i) {
     const TCRLoaderColumn& column = Columns[i];
     TOraParamDesc& param = insert->Param(static_cast<int>(i));

@@ -151,7 +151,7 @@ TDataTypeCode SubTypeFor(TDataTypeCode subType, TDataTypeCode dataType) {
 
 // "2024-01-02 03:04:05", ".123456", " +02:00"
 int TimeTextLength(TDataTypeCode subType, int fractionDigits) {
-  return 19 + (fractionDigits > 0 ? 1 + fractionDigits : 0) + (subType == dtTimeStampTZ ? 7 : 0);
+  return 19 + (fractionDigits > 0 ? 1 + fractionDigits : 0) + (subType == dtTimeStamp ? 0 : 7);
 }
 
 uint16_t Limit(int64_t value, int most = 65535) {

@@ -15,19 +15,22 @@
 #include "oranet/charset_names.h"
 #include "oranet/value_buffer.h"
 #include "oratypes/datetime_format.h"
+#include "runtime/timestamp_offset.h"
 
 namespace tervak {
 
 namespace {
 
 // Writes the text and its length into a record; `text` only lends its memory.
-void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, String& text, uint8_t* value) {
+void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, const TSessionZone& zone,
+                   String& text, uint8_t* value) {
   static const TDateTimeFormat formats[2][2] = {
       {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS TZH:TZM")},
       {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
   text.clear();
   formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
   if (text.starts_with(u' ')) text.erase(0, 1);  // in place of a sign
+  if (field.SubDataType() == dtTimeStampLTZ) (text += u' ') += UtcOffsetToStr(zone.OffsetAt(time));
   Assert(text.size() <= field.Length, "The text of a time stamp is longer than its column");
   Marshal::Write<uint16_t>(value, field.Offset - field.DataOffset, static_cast<uint16_t>(text.size()));
   CopyBuffer(text.c_str(), value, 2 * text.size() + 2);
@@ -107,7 +110,8 @@ int TOCIRecordSet::SlotSize(TFetchColumn::TAction action, const TOCIFieldDesc& f
 
 // The server sends local times without their offset.
 static bool IsLocalWithOffset(const TOCIFieldDesc& field) {
-  return field.DataType() == dtSQLTimeStampOffset && field.SubDataType() == dtTimeStampLTZ;
+  return (field.DataType() == dtSQLTimeStampOffset || field.TimeAsText) &&
+         field.SubDataType() == dtTimeStampLTZ;
 }
 
 void TOCIRecordSet::AllocFetchBuffer() {
@@ -412,7 +416,7 @@ void TOCIRecordSet::ConvertObjects(const TFetchedRows& rows) {
       });
     case TFetchColumn::TimeText:
       return rows.ForValues([&, text = String()](uint8_t* value, uint8_t*, int row) mutable {
-        WriteTimeText(field, FetchedTime(column, row), text, value);
+        WriteTimeText(field, FetchedTime(column, row), FSessionZone, text, value);
       });
     case TFetchColumn::MemoText:
       return rows.ForValues([&](uint8_t* value, uint8_t* slot, int) {

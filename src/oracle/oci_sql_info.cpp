@@ -1,5 +1,6 @@
 #include "oracle/oci_sql_info.h"
 
+#include "oracle/safe_names.h"
 #include "oranet/ora_parser.h"
 #include "runtime/text.h"
 
@@ -22,6 +23,10 @@ size_t FindNameSeparator(StringView name) {
 const TOCISQLInfo& OracleSQLInfo() {
   static const TOCISQLInfo info(&TOraParser::Class);
   return info;
+}
+
+bool TOCISQLInfo::QuotesNeeded(StringView name) const {
+  return TSQLInfo::QuotesNeeded(name) || (IsReservedWord(name) && name != u"ROWID" && name != u"ROWNUM");
 }
 
 bool TOCISQLInfo::NextCharQuotesNeed(char16_t ch, TIdentCase identCase) const {

@@ -11,6 +11,7 @@ class TOCISQLInfo : public TSQLInfo {
   using TSQLInfo::TSQLInfo;
 
   TIdentCase IdentCase() const override { return icUpper; }
+  bool QuotesNeeded(StringView name) const override;
   // Every part of schema.name@link is treated alone.
   String NormalizeName(const String& value, char16_t left, char16_t right, bool quoteNames,
                        bool unQuoteNames) const override;

@@ -8,4 +8,7 @@ namespace tervak {
 // are, everything else is quoted.
 String SafeIdentifier(const String& name);
 
+// A word that names something only in quotes. In upper case, as the dictionary has names.
+bool IsReservedWord(StringView name);
+
 }  // namespace tervak

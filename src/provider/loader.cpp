@@ -48,6 +48,7 @@ void TCRLoader::CreateColumns() {
 TCRLoaderColumn TCRLoader::ColumnOf(const TCRFieldDesc& field) {
   TCRLoaderColumn column;
   column.Name = field.Name();
+  column.IsExact = true;
   column.DataType = field.DataType();
   column.SubDataType = field.SubDataType();
   column.National = field.National;
@@ -62,9 +63,12 @@ TCRLoaderColumn TCRLoader::ColumnOf(const TCRFieldDesc& field) {
 }
 
 int TCRLoader::FindColumn(StringView name) const {
-  for (size_t i = 0; i < Columns.size(); ++i)
-    if (AnsiSameText(Columns[i].Name, name)) return static_cast<int>(i);
-  return -1;
+  int found = -1;
+  for (size_t i = 0; i < Columns.size(); ++i) {
+    if (Columns[i].Name == name) return static_cast<int>(i);
+    if (found < 0 && AnsiSameText(Columns[i].Name, name)) found = static_cast<int>(i);
+  }
+  return found;
 }
 
 // --- Rows

@@ -9,6 +9,7 @@ class TCRFieldDesc;
 
 struct TCRLoaderColumn {
   String Name;
+  bool IsExact = false;  // the table's own spelling of it
   TDataTypeCode DataType = dtUnknown, SubDataType = 0;
   int Size = 0;  // characters or bytes
   int Precision = 0, Scale = 0;
@@ -33,10 +34,10 @@ class TCRLoader : public TObject {
   virtual bool GetProp(int propId, Variant& value);
 
   void CreateColumns();                   // those of the table
-  int FindColumn(StringView name) const;  // -1 when absent
+  int FindColumn(StringView name) const;  // -1 when absent; the exact name comes before others in its case
   // To the type of the values that come. A provider may know better.
   virtual void ChangeDataType(TCRLoaderColumn& column, TDataTypeCode type) const {
-    column = {.Name = column.Name, .DataType = type};
+    column = {.Name = column.Name, .IsExact = column.IsExact, .DataType = type};
   }
 
   void Prepare();

@@ -1,9 +1,17 @@
 #include "universal/ora_dump.h"
 
+#include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 
+#include "oracle/oci_record_set.h"
+#include "oracle/oci_sql_info.h"
 #include "oracle/ora_data_types.h"
+#include "oracle/ora_properties.h"
 #include "runtime/hex.h"
+#include "runtime/scoped_value.h"
+#include "universal/ora_dictionary.h"
 #include "universal/script.h"
 
 namespace tervak {
@@ -25,58 +33,97 @@ String TOraDump::GetHeader() {
 
 namespace {
 
-// Of one literal: characters, of up to 4 bytes, and line breaks, each of which makes the expression deeper.
-constexpr size_t kMostCharacters = 1000;
-constexpr int kMostBreaks = 20;
+// Of one literal: characters, of up to 4 bytes (5 in UNISTR), and those that CHR writes, each of which makes the
+// expression deeper.
+constexpr size_t kMostCharacters = 800;
+constexpr int kMostCalls = 20;
+constexpr StringView kCalled(u"\0\r\n", 3);
 
 // The beginning of a text that one literal takes.
 StringView Piece(StringView text) {
   StringView piece = text.substr(0, kMostCharacters);
   if (text.size() > kMostCharacters && (piece.back() & 0xFC00) == 0xD800) piece.remove_suffix(1);
   size_t end = 0;
-  for (int breaks = 0; breaks < kMostBreaks; ++breaks) {
-    end = piece.find_first_of(u"\r\n", end);
+  for (int calls = 0; calls < kMostCalls; ++calls) {
+    end = piece.find_first_of(kCalled, end);
     if (end == piece.npos) return piece;
     ++end;
   }
   return piece.substr(0, end);
 }
 
+// The database's own character set may lack what a national text holds.
+void AppendNational(String& line, StringView text) {
+  line += u"UNISTR('";
+  for (const char16_t c : text) {
+    if (c == u'\'')
+      line += u"''";
+    else if (c >= u' ' && c < 127 && c != u'\\')
+      line += c;
+    else
+      line += u'\\' + IntToHex(c, 4);
+  }
+  line += u"')";
+}
+
+bool IsTime(const TCRFieldDesc& column) { return static_cast<const TOCIFieldDesc&>(column).TimeAsText; }
+
+// 2021-03-05 10:11:12.120000 +00:00 -> 2021-03-05 10:11:12.120 +00:00
+String WithShortFraction(StringView time) {
+  const size_t point = time.find(u'.');
+  if (point == time.npos) return String(time);
+  const size_t end = std::min(time.find(u' ', point), time.size());
+  const size_t digits = time.substr(0, end).find_last_not_of(u'0') - point;
+  return String(time.substr(0, digits ? std::min(point + 1 + std::max<size_t>(digits, 3), end) : point)) +
+         String(time.substr(end));
+}
+
 }  // namespace
 
-bool TOraDump::IsTooLong(StringView text) const { return Piece(text).size() < text.size(); }
+void TOraDump::PrepareQuery(TCustomDADataSet& data) {
+  data.Statement().Command()->SetProp(prTimeStampAsString, true);  // all digits, and the zone
+}
 
-void TOraDump::AppendText(String& line, StringView text) const {
-  if (text.empty()) line += u"''";
+bool TOraDump::IsTooLong(StringView text, const TCRFieldDesc& column) const {
+  return !IsTime(column) && Piece(text).size() < text.size();
+}
+
+void TOraDump::AppendText(String& line, StringView text, const TCRFieldDesc& column) const {
+  if (IsTime(column)) return AppendTime(line, WithShortFraction(text));
+  if (text.empty()) line += u"' '";  // of a CHAR column, whose blanks are not shown; '' would be a null
   const char16_t* separator = u"";
   while (!text.empty()) {
     line += std::exchange(separator, u" || ");
-    const size_t plain = std::min(text.find_first_of(u"\r\n"), text.size());
-    if (plain == 0) {
-      line += text[0] == u'\n' ? u"CHR(10)" : u"CHR(13)";
-      text.remove_prefix(1);
-    } else {
-      TDADump::AppendText(line, text.substr(0, plain));
-      text.remove_prefix(plain);
-    }
+    const size_t plain = std::min(text.find_first_of(kCalled), text.size());
+    const StringView part = text.substr(0, std::max<size_t>(plain, 1));
+    text.remove_prefix(part.size());
+    if (plain == 0)
+      line += u"CHR(" + IntToStr(part[0]) + u")";
+    else if (column.National && std::ranges::any_of(part, [](char16_t c) { return c > 127; }))
+      AppendNational(line, part);
+    else
+      AppendLiteral(line, part);
   }
 }
 
 // A PL/SQL block, whose literals take up to 32767 bytes.
-String TOraDump::WithVariables(const String& insert, const std::vector<Variant>& values) const {
+String TOraDump::WithVariables(const String& insert, const std::vector<TLongValue>& values) const {
   String declare = u"DECLARE\r\n", block = u"BEGIN\r\n";
   for (size_t i = 0; i < values.size(); ++i) {
     const String name = u"LONG" + IntToStr(i + 1);
-    const bool isText = values[i].IsStr();
-    declare += u"  " + name + (isText ? u" CLOB;\r\n" : u" BLOB;\r\n");
+    const TCRFieldDesc& column = *values[i].Column;
+    const Variant& value = values[i].Value;
+    const bool isText = value.IsStr();
+    const String type = column.National ? u"NCLOB" : isText ? u"CLOB" : u"BLOB";
+    declare += u"  " + name + u" " + type + u";\r\n";
     block += u"  DBMS_LOB.CREATETEMPORARY(" + name + u", TRUE);\r\n";
-    const String text = isText ? values[i].ToString() : String();
-    const Bytes bytes = isText ? Bytes() : values[i].ByteArray();
+    const String text = isText ? value.ToString() : String();
+    const Bytes bytes = isText ? Bytes() : value.ByteArray();
     for (StringView rest = text; !rest.empty();) {
       const StringView piece = Piece(rest);
       rest.remove_prefix(piece.size());
-      block += u"  DBMS_LOB.APPEND(" + name + u", TO_CLOB(";
-      AppendText(block, piece);
+      block += u"  DBMS_LOB.APPEND(" + name + u", TO_" + type + u"(";
+      AppendText(block, piece, column);
       block += u"));\r\n";
     }
     for (std::span<const uint8_t> rest = bytes; !rest.empty();) {
@@ -90,13 +137,13 @@ String TOraDump::WithVariables(const String& insert, const std::vector<Variant>&
   return declare + block + u"  " + insert + u"\r\nEND;\r\n/";
 }
 
-// The session's formats, which the header sets, have no sign.
+// The session's formats, which the header sets, have no sign, and no zone without a fraction.
 void TOraDump::AppendTime(String& line, StringView text) const {
-  if (!text.starts_with(u'-')) return TDADump::AppendText(line, text);
   const bool isStamp = text.find(u'.') != text.npos,
              zoned = text.size() > 6 && text[text.size() - 3] == u':' && text[text.size() - 7] == u' ';
+  if (!zoned && !text.starts_with(u'-')) return AppendLiteral(line, text);
   line += zoned ? u"TO_TIMESTAMP_TZ(" : isStamp ? u"TO_TIMESTAMP(" : u"TO_DATE(";
-  TDADump::AppendText(line, text);
+  AppendLiteral(line, text);
   line += u", 'SYYYY-MM-DD HH24:MI:SS";
   if (isStamp) line += u".FF";
   if (zoned) line += u" TZH:TZM";
@@ -113,6 +160,137 @@ void TOraDump::AppendReal(String& line, double value) const {
     TDADump::AppendReal(line, value);
     if (value != 0 && (std::fabs(value) >= 1e125 || std::fabs(value) < 1e-125)) line += u'd';
   }
+}
+
+// --- The dictionary
+
+namespace {
+
+using TObjectName = std::pair<String, String>;  // owner and name, as the dictionary spells them
+
+// A foreign key, and the statements about it. Its own name may be another one where the dump is restored.
+struct TKeyText {
+  String Owner, Child, Parent;  // as statements have them; the owner is an expression
+  String Table;                 // as the dictionary spells it
+  std::vector<String> Columns, ParentColumns;
+
+  // Finds the key by its columns.
+  String Alter(StringView change) const {
+    String sql =
+        u"BEGIN\r\n  FOR RESTING IN (SELECT CONSTRAINT_NAME FROM SYS.ALL_CONSTRAINTS C WHERE "
+        u"CONSTRAINT_TYPE = 'R' AND OWNER = " +
+        Owner + u" AND TABLE_NAME = " + QuotedStr(Table);
+    for (size_t i = 0; i < Columns.size(); ++i)
+      sql +=
+          u"\r\n      AND EXISTS (SELECT 1 FROM SYS.ALL_CONS_COLUMNS N WHERE N.OWNER = C.OWNER AND "
+          u"N.CONSTRAINT_NAME = C.CONSTRAINT_NAME AND N.POSITION = " +
+          IntToStr(i + 1) + u" AND N.COLUMN_NAME = " + QuotedStr(Columns[i]) + u")";
+    return sql + u") LOOP\r\n    EXECUTE IMMEDIATE " +
+           QuotedStr(u"ALTER TABLE " + Child + u" " + String(change)) +
+           u" || ' CONSTRAINT \"' || RESTING.CONSTRAINT_NAME || '\"';\r\n  END LOOP;\r\nEND;\r\n/";
+  }
+
+  // Raises while the transaction can still be taken back; to enable the key ends it.
+  String Check() const {
+    const TSQLInfo& names = OracleSQLInfo();
+    String given, equal;
+    for (size_t i = 0; i < Columns.size(); ++i) {
+      const String column = u"C." + names.QuoteIfNeed(Columns[i]);
+      given += column + u" IS NOT NULL AND ";
+      equal += (i ? u" AND P." : u"P.") + names.QuoteIfNeed(ParentColumns[i]) + u" = " + column;
+    }
+    return u"DECLARE\r\n  ORPHANS NUMBER;\r\nBEGIN\r\n  SELECT COUNT(*) INTO ORPHANS FROM " + Child +
+           u" C WHERE " + given + u"NOT EXISTS (SELECT 1 FROM " + Parent + u" P WHERE " + equal +
+           u");\r\n  IF ORPHANS > 0 THEN\r\n    RAISE_APPLICATION_ERROR(-20000, ORPHANS || " +
+           QuotedStr(u" rows of " + Child + u" refer to rows that " + Parent + u" lacks") +
+           u");\r\n  END IF;\r\nEND;\r\n/";
+  }
+};
+
+constexpr StringView kRest = u"DISABLE";
+
+}  // namespace
+
+String TOraDump::PutBackOf(StringView sql, bool checked) const {
+  const size_t change = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");
+  if (change == sql.npos || !sql.starts_with(u"BEGIN")) return {};
+  return Trim(String(sql.substr(0, change)) + (checked ? u"ENABLE" : u"ENABLE NOVALIDATE") +
+              String(sql.substr(change + kRest.size())));
+}
+
+std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTable>& tables) {
+  const TSQLInfo& names = OracleSQLInfo();
+  String current;
+  ForEachRow(*Connection(), u"SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM SYS.DUAL",
+             [&](const std::vector<String>& row) { current = row[0]; });
+  std::map<TObjectName, size_t> numbers;
+  std::set<String> owners;
+  for (size_t i = 0; i < tables.size(); ++i) {
+    TSQLObjectInfo parts;
+    names.SplitObjectName(tables[i].Name, parts);
+    if (!parts.DBLink.empty()) continue;
+    const String owner = parts.Schema.empty() ? current : names.UnQuote(parts.Schema);
+    numbers[{owner, names.UnQuote(parts.Name)}] = i;
+    owners.insert(QuotedStr(owner));
+  }
+  if (owners.empty()) return {};
+  String list;
+  for (const String& owner : owners) list += (list.empty() ? u"" : u", ") + owner;
+  const auto find = [&](const String& owner, const String& name) {
+    const auto found = numbers.find({owner, name});
+    return found == numbers.end() ? kOutside : found->second;
+  };
+
+  ForEachMadeColumn(*Connection(), list, [&](const std::vector<String>& row) {
+    if (const size_t table = find(row[0], row[1]); table != kOutside) tables[table].Made.push_back(row[2]);
+  });
+
+  struct TKey : TForeignKey {
+    TKeyText Text;
+  };
+  std::map<TObjectName, TKey> keys;
+  ForEachRow(*Connection(),
+             u"SELECT C.OWNER, C.CONSTRAINT_NAME, C.TABLE_NAME, P.OWNER, P.TABLE_NAME, CC.COLUMN_NAME, "
+             u"PC.COLUMN_NAME FROM SYS.ALL_CONSTRAINTS C, SYS.ALL_CONSTRAINTS P, SYS.ALL_CONS_COLUMNS CC, "
+             u"SYS.ALL_CONS_COLUMNS PC WHERE C.CONSTRAINT_TYPE = 'R' AND C.STATUS = 'ENABLED' AND P.OWNER = "
+             u"C.R_OWNER AND P.CONSTRAINT_NAME = C.R_CONSTRAINT_NAME AND CC.OWNER = C.OWNER AND "
+             u"CC.CONSTRAINT_NAME = C.CONSTRAINT_NAME AND PC.OWNER = P.OWNER AND PC.CONSTRAINT_NAME = "
+             u"P.CONSTRAINT_NAME AND PC.POSITION = CC.POSITION AND P.OWNER IN (" +
+                 list + u") ORDER BY C.OWNER, C.CONSTRAINT_NAME, CC.POSITION",
+             [&](const std::vector<String>& row) {
+               const size_t parent = find(row[3], row[4]);
+               if (parent == kOutside) return;
+               TKey& key = keys[{row[0], row[1]}];
+               key.Child = find(row[0], row[2]);
+               key.Parent = parent;
+               const bool isOwn = row[0] == current;
+               key.Text.Owner = isOwn ? u"SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')" : QuotedStr(row[0]);
+               key.Text.Table = row[2];
+               key.Text.Child =
+                   (isOwn ? String() : names.QuoteIfNeed(row[0]) + u".") + names.QuoteIfNeed(row[2]);
+               key.Text.Parent = tables[parent].Name;
+               key.Text.Columns.push_back(row[5]);
+               key.Text.ParentColumns.push_back(row[6]);
+             });
+  std::vector<TForeignKey> result;
+  for (const auto& [name, key] : keys)
+    result.push_back(
+        {key.Child, key.Parent, key.Text.Alter(kRest), key.Text.Check(), key.Text.Alter(u"ENABLE")});
+  return result;
+}
+
+void TOraDump::WithSession(const std::function<void()>& body) {
+  String zone;
+  ForEachRow(*Connection(), u"SELECT SESSIONTIMEZONE FROM SYS.DUAL",
+             [&](const std::vector<String>& row) { zone = row[0]; });
+  const auto setZone = [&](const String& name) {
+    const Own<TCustomDASQL> statement = Connection()->CreateSQL();
+    statement->SetSQL(u"ALTER SESSION SET TIME_ZONE = " + QuotedStr(name));
+    statement->Execute();
+  };
+  setZone(u"+00:00");
+  const Finally back([&] { Quietly([&] { setZone(zone); }); });
+  body();
 }
 
 }  // namespace tervak

@@ -13,14 +13,19 @@ class TOraDump : public TDADump {
   Own<TDAScript> CreateScript() override;
   bool CanWrite(const TFieldDesc& column) const override;  // not objects, files and ANYDATA
   String GetHeader() override;
+  std::vector<TForeignKey> ReadDictionary(std::vector<TDumpTable>& tables) override;
+  String PutBackOf(StringView sql, bool checked) const override;
+  // Times WITH LOCAL TIME ZONE are written in UTC, where none comes twice a year.
+  void WithSession(const std::function<void()>& body) override;
+  void PrepareQuery(TCustomDADataSet& data) override;
   // Line breaks become CHR calls, which no editor or script reader changes.
-  void AppendText(String& line, StringView text) const override;
+  void AppendText(String& line, StringView text, const TCRFieldDesc& column) const override;
   void AppendTime(String& line, StringView text) const override;  // a year may be before the first
   void AppendReal(String& line, double value) const override;
   StringView EmptyLob(bool isText) const override { return isText ? u"EMPTY_CLOB()" : u"EMPTY_BLOB()"; }
-  bool IsTooLong(StringView text) const override;
+  bool IsTooLong(StringView text, const TCRFieldDesc& column) const override;
   bool IsTooLong(const Bytes& bytes) const override { return bytes.size() > 2000; }
-  String WithVariables(const String& insert, const std::vector<Variant>& values) const override;
+  String WithVariables(const String& insert, const std::vector<TLongValue>& values) const override;
 };
 
 }  // namespace tervak

@@ -15,6 +15,8 @@ struct Column {
   std::string name;
   Type type;
   std::string defaultText = {};
+  std::string formula = {};  // of a virtual one
+  bool always = false;       // GENERATED ALWAYS AS IDENTITY
 };
 
 struct Constraint {
@@ -27,6 +29,7 @@ struct Constraint {
   std::string deleteRule;
   bool notNull = false;  // a C constraint that only says so
   bool generated = false;
+  bool enabled = true, validated = true;
 };
 
 struct Object {

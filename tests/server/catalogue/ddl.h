@@ -50,7 +50,8 @@ class Ddl {
   void TableOfQuery(const std::shared_ptr<Object>& table);
   void ParseColumn(Object& table);
   void FinishColumn(Object& table, const std::string& name);
-  Type ColumnType();  // a built-in type, or one that was created
+  bool ParseGenerated(Object& table, const std::string& name);  // [GENERATED ALWAYS] AS
+  Type ColumnType();                                            // a built-in type, or one that was created
   // False when there is none. `column`: the one that it stands behind, or nothing.
   bool ParseConstraint(Object& table, const std::string& column);
   void ParseKey(Constraint& key, Object& table);
@@ -68,6 +69,8 @@ class Ddl {
   void ModifyColumn(Object& table);
   void DropColumn(Object& table);
   void DropConstraint(Object& table);
+  void EnableConstraint(Object& table, bool enable);
+  void CheckParents(const Object& table, const Constraint& key);
   void RenameColumn(const std::shared_ptr<Object>& table);
   void Rename(const std::shared_ptr<Object>& table, const std::string& name);
   // The table with other columns: copied row by row, ROWIDs kept. `renamed` has the old names by the new ones.

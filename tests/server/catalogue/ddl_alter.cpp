@@ -21,7 +21,7 @@ void Ddl::AlterTable() {
       FParser.Accept("COLUMN");
       Items([&] { DropColumn(*t); });
     } else if (FParser.IsAny({"ENABLE", "DISABLE"})) {
-      throw OraError(3001, "unimplemented feature: ENABLE and DISABLE");
+      EnableConstraint(*t, FParser.Take().text == "ENABLE");
     } else {
       FParser.Fail(1735);
     }
@@ -62,6 +62,36 @@ void Ddl::DropConstraint(Object& t) {
   if (!std::erase_if(t.constraints, [&](auto& k) { return k.name == name; }))
     throw OraError(2443, "Cannot drop constraint  - nonexistent constraint");
   FParser.Accept("CASCADE");
+}
+
+// ENABLE [NOVALIDATE] CONSTRAINT name
+void Ddl::EnableConstraint(Object& t, bool enable) {
+  const bool validate = !FParser.Accept("NOVALIDATE");
+  FParser.Expect("CONSTRAINT");
+  const std::string name = FParser.Identifier();
+  const auto k =
+      std::find_if(t.constraints.begin(), t.constraints.end(), [&](auto& c) { return c.name == name; });
+  if (k == t.constraints.end())
+    throw OraError(2431, "cannot disable constraint (" + name + ") - no such constraint");
+  k->enabled = enable;
+  k->validated = enable && validate;
+  if (k->validated && k->type == 'R') CheckParents(t, *k);
+}
+
+void Ddl::CheckParents(const Object& t, const Constraint& k) {
+  std::string given, equal;
+  for (size_t i = 0; i < k.columns.size(); ++i) {
+    Append(given, "c." + Quote(k.columns[i]) + " IS NOT NULL", " AND ");
+    Append(equal, "p." + Quote(k.refColumns[i]) + " = c." + Quote(k.columns[i]), " AND ");
+  }
+  const std::string sql = "SELECT 1 FROM " + Quote(t.Table()) + " c WHERE " + given +
+                          " AND NOT EXISTS (SELECT 1 FROM " + Quote(k.refOwner + "." + k.refTable) +
+                          " p WHERE " + equal + ")";
+  sqlite3_stmt* s = nullptr;
+  sqlite3_prepare_v2(FEngine.Connection(), sql.c_str(), -1, &s, nullptr);
+  const bool lacks = sqlite3_step(s) == SQLITE_ROW;
+  sqlite3_finalize(s);
+  if (lacks) throw OraError(2298, "cannot validate (" + t.owner + "." + k.name + ") - parent keys not found");
 }
 
 void Ddl::DropColumn(Object& t) {
@@ -117,7 +147,7 @@ void Ddl::Rebuild(const std::shared_ptr<Object>& t, const std::map<std::string, 
   for (auto& c : t->columns) {
     auto from = renamed.find(c.name);
     const Column* before = old->Find(from == renamed.end() ? c.name : from->second);
-    if (!before && c.defaultText.empty()) continue;
+    if ((!before && c.defaultText.empty()) || !c.formula.empty()) continue;
     Append(names, Quote(c.name));
     Append(values,
            before

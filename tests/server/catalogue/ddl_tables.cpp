@@ -89,8 +89,29 @@ void Ddl::FinishColumn(Object& table, const std::string& name) {
   for (;;)
     if (FParser.Accept("DEFAULT"))
       table.columns.back().defaultText = FParser.ParseExprText();
-    else if (!ParseConstraint(table, name))
+    else if (!ParseGenerated(table, name) && !ParseConstraint(table, name))
       return;
+}
+
+bool Ddl::ParseGenerated(Object& table, const std::string& name) {
+  const bool isAlways = FParser.Accept("GENERATED ALWAYS");
+  if (!isAlways && !FParser.Is("AS")) return false;
+  FParser.Expect("AS");
+  Column& column = table.columns.back();
+  if (FParser.Accept("IDENTITY")) {
+    const auto numbers = NewObject(table.owner, "ISEQ$$_" + table.name + "_" + name, "SEQUENCE");
+    FEngine.database().SetSequence(numbers->Table(), 1, 1);
+    FNext->Put(numbers);
+    column.defaultText = Quote(numbers->owner) + "." + Quote(numbers->name) + ".NEXTVAL";
+    column.always = true;
+    column.type.nullable = false;
+    return true;
+  }
+  FParser.Expect("(", 906);
+  column.formula = FParser.ParseExprText();
+  FParser.Expect(")", 907);
+  FParser.Accept("VIRTUAL");
+  return true;
 }
 
 // ---- constraints
@@ -180,9 +201,16 @@ std::string Ddl::ConstraintText(const Constraint& k, const Object& t) {
 
 void Ddl::CreateStorage(const Object& t, const std::string& name) {
   std::string items;
-  for (auto& c : t.columns) Append(items, Quote(c.name) + (c.type.nullable ? "" : " NOT NULL"));
+  for (auto& c : t.columns)
+    Append(items,
+           Quote(c.name) + (c.type.nullable ? "" : " NOT NULL") +
+               (c.formula.empty()
+                    ? ""
+                    : " AS (" +
+                          Translator(FNext, t.owner, NoBinds()).Condition(*Parser(c.formula).ParseExpr(), t) +
+                          ")"));
   for (auto& k : t.constraints)
-    if (!k.notNull) Append(items, ConstraintText(k, t));
+    if (!k.notNull && k.enabled) Append(items, ConstraintText(k, t));
   FEngine.Exec("CREATE TABLE " + Quote(name) + " (" + items + ")");
 }
 

@@ -76,12 +76,23 @@ void TabColumns(const Catalogue&, const Object& o, CellWriter& rows) {
   }
 }
 
+void TabCols(const Catalogue&, const Object& o, CellWriter& rows) {
+  if (!HasRows(o)) return;
+  for (auto& c : o.columns) rows.Row({o.owner, o.name, c.name, c.formula.empty() ? "NO" : "YES", "NO"});
+}
+
+void IdentityColumns(const Catalogue&, const Object& o, CellWriter& rows) {
+  for (auto& c : o.columns)
+    if (c.always) rows.Row({o.owner, o.name, c.name, "ALWAYS"});
+}
+
 void Constraints(const Catalogue&, const Object& o, CellWriter& rows) {
   for (auto& k : o.constraints) {
     const std::string rule = k.type != 'R' ? "" : k.deleteRule.empty() ? "NO ACTION" : k.deleteRule;
     rows.Row({o.owner, k.name, std::string(1, k.type), o.name, k.condition, k.refOwner, k.refName, rule,
-              "ENABLED", "NOT DEFERRABLE", "IMMEDIATE", "VALIDATED",
-              k.generated ? "GENERATED NAME" : "USER NAME", IsKey(k) ? o.owner : "", IsKey(k) ? k.name : ""});
+              k.enabled ? "ENABLED" : "DISABLED", "NOT DEFERRABLE", "IMMEDIATE",
+              k.validated ? "VALIDATED" : "NOT VALIDATED", k.generated ? "GENERATED NAME" : "USER NAME",
+              IsKey(k) ? o.owner : "", IsKey(k) ? k.name : ""});
   }
 }
 
@@ -256,6 +267,8 @@ const DictionaryTable kTables[] = {
      "DATA_PRECISION n,DATA_SCALE n,NULLABLE v,COLUMN_ID n,DEFAULT_LENGTH n,DATA_DEFAULT l,"
      "CHARACTER_SET_NAME v,CHAR_COL_DECL_LENGTH n,CHAR_LENGTH n,CHAR_USED v",
      Each<TabColumns>},
+    {"ALL_TAB_COLS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,VIRTUAL_COLUMN v,HIDDEN_COLUMN v", Each<TabCols>},
+    {"ALL_TAB_IDENTITY_COLS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,GENERATION_TYPE v", Each<IdentityColumns>},
     {"ALL_CONSTRAINTS",
      "OWNER v,CONSTRAINT_NAME v,CONSTRAINT_TYPE v,TABLE_NAME v,SEARCH_CONDITION l,R_OWNER v,"
      "R_CONSTRAINT_NAME v,DELETE_RULE v,STATUS v,DEFERRABLE v,DEFERRED v,VALIDATED v,GENERATED v,"

@@ -115,6 +115,30 @@ std::string Character(int64_t code) {
   return out.empty() ? std::string(1, '\0') : out;
 }
 
+// \XXXX is a UTF-16 unit, \\ a backslash.
+std::string FromEscapes(std::string_view text) {
+  std::string units;
+  while (!text.empty()) {
+    const size_t plain = std::min(text.find('\\'), text.size());
+    units += Utf16(text.substr(0, plain));
+    text.remove_prefix(plain);
+    if (text.empty()) break;
+    if (text.starts_with("\\\\")) {
+      units += Utf16("\\");
+      text.remove_prefix(2);
+      continue;
+    }
+    const std::string digits(text.substr(1, 4));
+    char* end = nullptr;
+    const unsigned long unit = strtoul(digits.c_str(), &end, 16);
+    if (digits.size() < 4 || *end)
+      throw OraError(30186, "'\\' must be followed by four hexadecimal characters");
+    (units += static_cast<char>(unit >> 8)) += static_cast<char>(unit);
+    text.remove_prefix(5);
+  }
+  return Utf8(units);
+}
+
 constexpr auto kUpper = [](Call& c) { c.PutText(Upper(c.Bytes(0))); };
 constexpr auto kLower = [](Call& c) { c.PutText(Lower(c.Bytes(0))); };
 constexpr auto kSize = [](Call& c) { c.Put(static_cast<int64_t>(c.Bytes(0).size())); };
@@ -142,6 +166,7 @@ const NamedFunction kFunctions[] = {
      kTakesNulls},
     {{"TRANSLATE", "ttt", 't', 0}, [](Call& c) { c.PutText(Translate(c.Bytes(0), c.Bytes(1), c.Bytes(2))); }},
     {{"CHR", "n", 't', 1}, [](Call& c) { c.PutText(Character(c.Number(0).Int())); }},
+    {{"UNISTR", "t", 't', 4000}, [](Call& c) { c.PutText(FromEscapes(c.Bytes(0))); }},
     {{"ASCII", "t", 'n', 0}, [](Call& c) { c.Put(static_cast<uint8_t>(c.Bytes(0)[0])); }},
     {{"UTL_RAW.CAST_TO_VARCHAR2", "r", 't', 4000}, [](Call& c) { c.PutText(c.Bytes(0)); }},
     {{"UTL_RAW.CAST_TO_RAW", "t", 'r', 0}, [](Call& c) { c.PutBytes(c.Bytes(0)); }}};

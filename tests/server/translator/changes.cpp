@@ -115,7 +115,11 @@ void Translator::Changes::Gather() {
   if (d.columns.empty())
     for (auto& c : table->columns) targets.push_back(&c);
   for (auto& column : d.columns) targets.push_back(&ColumnOf(column));
-  for (auto c : targets) Append(names, Quote(c->name));
+  for (auto c : targets) {
+    if (!c->formula.empty()) throw OraError(54013, "INSERT operation disallowed on virtual columns");
+    if (c->always) throw OraError(32795, "cannot insert into a generated always identity column");
+    Append(names, Quote(c->name));
+  }
   for (auto& c : table->columns) {
     if (c.defaultText.empty() || std::count(targets.begin(), targets.end(), &c)) continue;
     names += ", " + Quote(c.name);
