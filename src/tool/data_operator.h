@@ -37,12 +37,14 @@ class TDataOperator {
     String Name, Type;  // as in the dictionary: "DATE", "TIMESTAMP(6)"
 
     bool IsTimeStamp() const { return ContainsText(Type, u"TIMESTAMP"); }
-    bool HasZone() const { return ContainsText(Type, u"WITH TIME ZONE"); }
+    bool HasZone() const { return ContainsText(Type, u"TIME ZONE"); }
     // Which of two format models serves the column; "" when it holds no time. A zone at the end of the model is
     // left out for a column that has none.
     String TimeModel(const String& dateModel, const String& timeStampModel) const;
   };
   std::vector<TColumnType> GetColumnTypes(const TTableName& table);
+  // The names of those whose values the database makes itself: nothing can be loaded into them.
+  std::vector<String> GetMadeColumns(const TTableName& table);
 
  private:
   friend class Made<TDataOperator>;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <bit>
 #include <filesystem>
 #include <optional>
@@ -217,12 +218,15 @@ bool TSqlLoader::ReadRecord(TBlockTextReader& reader, AnsiView& line) {
 
 void TSqlLoader::Add(AnsiView line) {
   if (IsFaulty(line)) return;
+  for (const size_t blank : FSplitter.BlankFields())
+    if (std::ranges::any_of(FColumns, [&](const TLoadColumn& c) { return c.Field == blank && c.IsFixed(); }))
+      FSplitter.KeepBlank(blank);
   const std::vector<AnsiView>& fields = FSplitter.Fields();
   bool fits = true;
-  for (size_t i = 0; i < FColumns.size(); ++i) fits &= FColumns[i].Takes(fields[i]);
+  for (size_t i = 0; i < FColumns.size(); ++i) fits &= FColumns[i].Takes(fields[FColumns[i].Field]);
   if (!fits && !MakeFit(line)) return;
   for (size_t i = 0; i < FColumns.size(); ++i)
-    FParams[i]->Values(FWaiting).SetAsAnsiString(ValueOf(fields[i]));
+    FParams[i]->Values(FWaiting).SetAsAnsiString(ValueOf(fields[FColumns[i].Field]));
   FBatch[static_cast<size_t>(FWaiting++)] = line;
   if (FWaiting == FBatchSize) SendBatch();
 }
@@ -234,7 +238,7 @@ bool TSqlLoader::MakeFit(AnsiView line) {
   size_t bytes = 0;
   for (size_t i = 0; i < FColumns.size(); ++i) {
     TLoadColumn& column = FColumns[i];
-    const AnsiView value = ValueOf(fields[i]);
+    const AnsiView value = ValueOf(fields[column.Field]);
     if (value.size() > column.LongestInBatch)
       alone = true;
     else if (value.size() > column.Room)
@@ -254,7 +258,7 @@ bool TSqlLoader::MakeFit(AnsiView line) {
 
 // Rejects a line that cannot go to the server.
 bool TSqlLoader::IsFaulty(AnsiView line) {
-  const bool tooShort = FSplitter.Fields().size() < FColumns.size();
+  const bool tooShort = FSplitter.Fields().size() < FStatement.FieldCount;
   if (!FSplitter.IsOpen() && !FSplitter.IsTorn() && !tooShort && IsValidAnsi(line)) return false;
   SendBatch();  // errors are told in the order of the lines
   if (TooManyErrors()) return true;
@@ -299,8 +303,8 @@ void TSqlLoader::SendAlone(AnsiView line) {
     FAlone.SetSQL(FAloneSql = FSql);
   }
   try {
-    for (size_t i = 0; i < FColumns.size(); ++i)
-      FColumns[i].Put(ValueOf(FSplitter.Fields()[i]), FAlone.ParamByName(FColumns[i].Bind));
+    for (const TLoadColumn& column : FColumns)
+      column.Put(ValueOf(FSplitter.Fields()[column.Field]), FAlone.ParamByName(column.Bind));
     FAlone.Execute();
     ++FInserted;
   } catch (const Exception& e) {

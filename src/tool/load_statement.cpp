@@ -1,5 +1,7 @@
 #include "tool/load_statement.h"
 
+#include <algorithm>
+
 #include "runtime/hex.h"
 
 namespace tervak {
@@ -66,13 +68,17 @@ void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
     throw EDatabaseError(u"Table " + FTable.Sql() + u" has no columns that you can see.");
   if (names && names->empty()) throw Exception(u"The first line of the file holds no column names.");
 
+  const std::vector<String> made = TDataOperator::GetInstance().GetMadeColumns(FTable);
   const auto add = [&](const TKnown& column, const String& sql) {
+    const size_t field = FieldCount++;
+    if (std::ranges::any_of(made, [&](auto& name) { return AnsiSameText(name, column.Name); })) return;
     const TLongValues& longValues = LongValuesOf(column.Type);
     const bool isTime = column.Type == u"DATE" || column.IsTimeStamp();
     const bool hasModel = !column.TimeModel(FDateFormat, FTimestampFormat).empty();
-    Columns.push_back({column.Name, column.Type, sql,
-                       sql == column.Name ? sql : Format(u"P%d", Columns.size() + 1), longValues.InBatch,
-                       longValues.Type, isTime && !hasModel});
+    // No column that stands without quotes has a number for its name.
+    const String bind = sql == column.Name ? sql : IntToStr(field + 1);
+    Columns.push_back({field, column.Name, column.Type, sql, bind, longValues.InBatch, longValues.Type,
+                       isTime && !hasModel});
   };
   if (!names) {
     for (const TKnown& column : known) add(column, SqlName(column.Name));

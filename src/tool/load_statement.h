@@ -20,6 +20,7 @@ struct TTimeForm {
 TTimeForm TimeFormOf(AnsiView text);
 
 struct TLoadColumn {
+  size_t Field;       // of the line
   String Name, Type;  // as in the dictionary; the type is "" when that does not tell
   String Sql, Bind;   // the column and its parameter in statements
   // Bytes that a value of a batch may have. A line with a longer one goes alone, and the parameter of that value
@@ -36,6 +37,7 @@ struct TLoadColumn {
   }
   bool TakeTimeForm(AnsiView value);                // True: the statement changes
   void Put(AnsiView value, TDAParam& param) const;  // a line that goes alone
+  bool IsFixed() const { return Type == u"CHAR" || Type == u"NCHAR"; }
   bool IsNational() const { return Type == u"NVARCHAR2" || Type == u"NCHAR" || Type == u"NCLOB"; }
 };
 
@@ -46,6 +48,7 @@ class TLoadStatement {
   // The columns with these names, or all of the table.
   void ChooseColumns(const std::vector<AnsiView>* names);
   std::vector<TLoadColumn> Columns;
+  size_t FieldCount = 0;  // that a line has: those of columns that take no values are passed over
 
   // An insert; with an update key a block that first deletes the rows which carry the line's key.
   String Sql() const;

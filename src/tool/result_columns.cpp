@@ -64,6 +64,7 @@ bool TResultColumn::IsClob() const {
 
 void TResultColumn::ReadText(String& into) {
   if (!FField->ReadText(into)) return;
+  if (into.empty() && FText && FForm == TForm::AsItIs) into = u' ';  // of a CHAR column; "" would be a null
   switch (FForm) {
     case TForm::AsItIs:
       return;
@@ -95,6 +96,7 @@ void TResultColumn::AppendText(AnsiString& into) {
     case TRecordText::Null:
       return;
     case TRecordText::Appended:
+      if (FText && into.size() == start) into += ' ';  // the same
       if (FForm == TForm::Number) {
         const size_t digits = start + (into.size() > start && into[start] == '-');
         if (into.size() > digits && into[digits] == '.') into.insert(digits, 1, '0');

@@ -6,21 +6,6 @@
 #include "runtime/strings.h"
 
 namespace tervak {
-namespace {
-
-constexpr StringView kReserved =
-    u" ACCESS ADD ALL ALTER AND ANY AS ASC AUDIT BETWEEN BY CHAR CHECK CLUSTER COLUMN COMMENT "
-    u"COMPRESS CONNECT CREATE CURRENT DATE DECIMAL DEFAULT DELETE DESC DISTINCT DROP ELSE "
-    u"EXCLUSIVE EXISTS FILE FLOAT FOR FROM GRANT GROUP HAVING IDENTIFIED IMMEDIATE IN "
-    u"INCREMENT INDEX INITIAL INSERT INTEGER INTERSECT INTO IS LEVEL LIKE LOCK LONG "
-    u"MAXEXTENTS MINUS MLSLABEL MODE MODIFY NOAUDIT NOCOMPRESS NOT NOWAIT NULL NUMBER OF "
-    u"OFFLINE ON ONLINE OPTION OR ORDER PCTFREE PRIOR PUBLIC RAW RENAME RESOURCE REVOKE ROW "
-    u"ROWID ROWNUM ROWS SELECT SESSION SET SHARE SIZE SMALLINT START SUCCESSFUL SYNONYM "
-    u"SYSDATE TABLE THEN TO TRIGGER UID UNION UNIQUE UPDATE USER VALIDATE VALUES VARCHAR "
-    u"VARCHAR2 VIEW WHENEVER WHERE WITH ";
-
-}  // namespace
-
 TTableName::TTableName(StringView typed, const String& owner) : Owner(owner), Table(typed) {
   bool quoted = false;
   for (size_t i = 0; i < typed.size(); ++i) {
@@ -55,7 +40,7 @@ String SqlName(const String& dictionaryName) {
   // The server has its own rules for the case of other letters than ASCII's.
   const bool plain = AnsiUpperCase(dictionaryName) == dictionaryName &&
                      std::ranges::all_of(dictionaryName, [](char16_t c) { return c < 128; }) &&
-                     kReserved.find(u' ' + dictionaryName + u' ') == StringView::npos;
+                     !IsReservedWord(dictionaryName);
   return plain ? SafeIdentifier(dictionaryName) : QuotedStr(dictionaryName, u'"');
 }
 

@@ -133,7 +133,13 @@ String TSqlUnloader::BuildSelectSql(const TTableName& table) {
   for (auto& column : FData.GetColumnTypes(table)) {
     if (!items.empty()) items += u',';
     const String name = SqlName(column.Name), format = column.TimeModel(FDateFormat, FTimestampFormat);
-    items += format.empty() ? name : u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
+    if (!format.empty())
+      items += u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
+    else if (ContainsText(column.Type,
+                          u"LOCAL TIME ZONE"))  // with its offset, in the hour that comes twice, too
+      items += name + u" at time zone sessiontimezone " + name;
+    else
+      items += name;
   }
   if (items.empty()) throw EDatabaseError(u"Table " + table.Sql() + u" has no columns that you can see.");
   return u"select " + items + u" from " + table.Sql();

@@ -145,6 +145,47 @@ TEST_F(SessionTest, Scripts) {
   EXPECT_THAT(Run({"@nosuch.sql;"}), HasSubstr("File \"nosuch.sql\" not exists"));
 }
 
+TEST_F(SessionTest, ScriptsThatCannotGoOn) {
+  Write("s.sql", "connect scott/wrong@" + Server.Address() +
+                     "\nselect 1 from dual;\ninsert into dept (deptno) values (50);\nconnect scott/tiger@" +
+                     Server.Address() + "\nselect count(*) n from dept;\n");
+  Run({"@" + File("s.sql") + ";"});
+  EXPECT_THAT(Written, HasSubstr("ORA-01017"));
+  EXPECT_EQ(Written.find("ORA-01017"), Written.rfind("ORA-01017"));
+  EXPECT_THAT(Written, HasSubstr("values (50)\nNot connected"));
+  EXPECT_THAT(Written, HasSubstr("\n4 "));
+
+  Write("s.sql", "delete from emp;\ninsert into dept (dname) values ('\xFC');\n");
+  EXPECT_THAT(Run({"@" + File("s.sql") + ";"}),
+              HasSubstr("is not valid text in the system's code page: line 2."));
+  EXPECT_THAT(Select("count(*) n from emp"), HasSubstr("\n14 "));
+}
+
+TEST_F(SessionTest, EveryColumnGetsItsOwnField) {
+  Server.Execute(
+      "create table t (p3 number, p1 number, \"SIZE\" number, id number generated always as identity, \"1\" "
+      "number, "
+      "c char(2) not null, s number generated always as (p1 + p3) virtual)");
+  Write("in", "1,2,3,99,4, ,99\n5,6,7,99,8,x,99\n");
+  Run({"load table=t delimiter=, datafile=" + File("in") + ";",
+       "unload table=t datafile=" + File("out") + ";"});
+  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
+  EXPECT_EQ(Read("out"), "1,2,3,1,4, ,3\r\n5,6,7,2,8,x,11");
+}
+
+TEST_F(SessionTest, LocalTimesAreTheSameMomentElsewhere) {
+  Server.Execute("create table t (l timestamp with local time zone)");
+  Server.Execute("insert into t values (timestamp '2024-10-27 00:30:00.5 +00:00')");  // the hour comes twice
+  for (const AnsiString format : {"", " timestampformat=\"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM\""}) {
+    Run({"alter session set time_zone = 'Europe/Berlin';",
+         "unload table=t datafile=" + File("f") + format + ";", "alter session set time_zone = '-08:00';",
+         "load table=t loadtype=replace delimiter=, datafile=" + File("f") + format + ";"});
+    EXPECT_THAT(Read("f"), HasSubstr("2024-10-27 02:30:00.500000 +02:00"));
+    EXPECT_THAT(Select("to_char(l at time zone 'UTC', 'YYYY-MM-DD HH24:MI:SS.FF1') l from t"),
+                HasSubstr("2024-10-27 00:30:00.5"));
+  }
+}
+
 TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
   const AnsiString columns =
       " (id number(38), n number, f binary_double, c char(5), v varchar2(60), nv nvarchar2(40), r raw(16), d "
