@@ -330,7 +330,9 @@ namespace {
 class TRestore {
  public:
   TRestore(TCustomDAConnection& connection, std::function<void(const String&)> run)
-      : FConnection(connection), FRun(std::move(run)), FOwnsTransaction(!connection.GetInTransaction()) {
+      : FConnection(connection),
+        FRun(std::move(run)),
+        FOwnsTransaction(connection.AutoCommit() && !connection.GetInTransaction()) {
     if (FOwnsTransaction) connection.StartTransaction();
     SetSavepoint();
   }

@@ -30,7 +30,7 @@ class TDADump : public TComponent {
   void BackupToStream(TStream& stream, const String& query = {});
   void BackupToFile(const String& name, const String& query = {});
   // All or nothing: an error that OnError does not wave through leaves the tables as they were. Within a
-  // transaction of the application nothing is committed, unless keys have to rest.
+  // transaction of the application, and without AutoCommit, nothing is committed, unless keys have to rest.
   void Restore();
   void RestoreFromFile(const String& name);
 

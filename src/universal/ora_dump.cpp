@@ -212,8 +212,9 @@ constexpr StringView kRest = u"DISABLE";
 }  // namespace
 
 String TOraDump::PutBackOf(StringView sql, bool checked) const {
+  if (!sql.starts_with(u"BEGIN")) return {};
   const size_t change = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");
-  if (change == sql.npos || !sql.starts_with(u"BEGIN")) return {};
+  if (change == sql.npos) return {};
   return Trim(String(sql.substr(0, change)) + (checked ? u"ENABLE" : u"ENABLE NOVALIDATE") +
               String(sql.substr(change + kRest.size())));
 }

@@ -294,6 +294,18 @@ TEST_F(UniversalTools, ALoaderTakesColumnsOfEveryType) {
   EXPECT_EQ(Rows(u"select to_char(at, 'HH24:MI:SS.FF3'), seen from moments"), u"13:45:59.125,");
 }
 
+TEST_F(UniversalTools, ALoaderNamesColumnsAsTheTableDoes) {
+  Run(u"create table parts (\"SIZE\" number, \"Note\" number, \"a.b\" number, p1 number)");
+  ForBothPaths(u"parts", [&](TUniLoader& loader) {
+    loader.CreateColumns();
+    loader.OnPutData = [&](TDALoader& l) {
+      for (int column = 0; column < 4; ++column) l.PutColumnData(column, 1, column);
+    };
+    loader.Load();
+    EXPECT_EQ(Rows(u"select * from parts"), u"0,1,2,3");
+  });
+}
+
 TEST_F(UniversalTools, ALoaderKeepsTheZonesOfTimes) {
   Run(u"create table flights (id number(1), z timestamp with time zone, l timestamp with local time zone)");
   const Variant times[] = {StrToSQLTimeStampOffset(u"2024-02-29 13:45:59 +05:30", 3),
