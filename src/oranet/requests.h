@@ -18,7 +18,7 @@
 //                   character set, short amount, flag wanted: pointers; operation int, a pointer and a byte
 //                   0, 2 offsets int, amount pointer, 3 zeros (2 bytes each), the locator bare, character set
 //                   int if present, data to write: 0E and bytes; amount int if present
-//   log-off 09, commit 0E, rollback 0F   nothing
+//   log-off 09, commit 0E, rollback 0F, ping 93   nothing
 //
 // "Bare" is without a length byte, because the data-type message has said so (negotiation.h).
 //
@@ -41,6 +41,7 @@ enum TFunction : uint8_t {
   fnCloseCursors = 0x69,
   fnLogonKeys = 0x73,
   fnLogonName = 0x76,
+  fnPing = 0x93,
 };
 
 enum TLobOperation : uint32_t {

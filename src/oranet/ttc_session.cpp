@@ -30,6 +30,7 @@ constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
 constexpr int kExpiresSoon = 28002, kExpiredInGrace = 28011;  // warnings: the logon has succeeded
 constexpr int kNoListener = 12541, kRefusedRequest = 3137;
 constexpr int kMaxRedirects = 5;
+constexpr int kPingTimeout = 30;  // seconds
 enum : uint32_t { lbLogon = 0x1, lbWithPassword = 0x100 };
 
 // Only TNetError leaves a session.
@@ -219,13 +220,14 @@ class TTCSession::Impl {
   void RunForLocators(TCursor& cursor);
   void ReadFetched(TCursor& cursor, TAnswer& answer);
   void KeepSharedLobs(TCursor& cursor);
+  void SettleLateBreak();
 
   std::optional<TLocalTimeShift> FLocalShift;
   TConnectSettings FSettings;
   AnsiString FConnectData;
   bool FNegotiated = false;
   bool FDefinesWork = false;  // the server is known to take them
-  bool FLateBreak = false;    // a break went out when its call had already been answered
+  bool FLateBreak = false;    // a break went out when its call had been answered: it may hit the next one
 };
 
 // --- Connecting
@@ -352,6 +354,7 @@ void TTCSession::Impl::ReadNegotiation() {
 
 TRequestWriter& TTCSession::Impl::Begin() {
   if (!Stream.Connected()) ThrowOracleError(3114);
+  if (FLateBreak && LoggedOn) SettleLateBreak();
   Writer.Clear();
   if (!ClosedCursors.empty()) {
     Writer.CloseCursors(ClosedCursors);
@@ -366,30 +369,51 @@ TRequestWriter& TTCSession::Impl::Begin() {
 
 void TTCSession::Impl::Call(TAnswer& answer, int accepted, int alsoAccepted) {
   answer.Sequence = Writer.Sequence();
-  for (;;) {
-    bool late;
-    try {
-      Stream.BeginCall();
-      Stream.WriteMessage(Writer.Data());
-      if (!FNegotiated) ReadNegotiation();
-      answer.Read();
-      late = Stream.EndCall();
-    } catch (...) {
-      Stream.EndCall();
-      Stream.Close();
-      throw;
-    }
-    // The break was meant for the call before, which had ended: this one has not run yet.
-    if (std::exchange(FLateBreak, late) && answer.End.Error == kCancelled) {
-      Reader.Restart();
-      answer.Restart();
-      continue;
-    }
-    break;
+  try {
+    Stream.BeginCall();
+    Stream.WriteMessage(Writer.Data());
+    if (!FNegotiated) ReadNegotiation();
+    answer.Read();
+    FLateBreak = Stream.EndCall();
+  } catch (...) {
+    Stream.EndCall();
+    Stream.Close();
+    throw;
   }
   const int error = answer.End.Error;
   if (error && error != accepted && error != alsoAccepted)
     throw TNetError(error, answer.End.Text.empty() ? Format(u"ORA-%.5d", error) : FromUtf8(answer.End.Text));
+}
+
+// Whether a server forgets a break that comes between two calls, or breaks off the next one, is unproven. So the
+// next one is a ping: unlike a user's statement it can be sent again.
+void TTCSession::Impl::SettleLateBreak() {
+  TMessageReader reader(Stream);
+  reader.Level = Traits.Level;
+  reader.LongPieces = Traits.LongPieces;
+  TAnswer answer(reader, TCallKind::Plain);
+  const auto ping = [&] {
+    Writer.Clear();
+    Writer.Call(fnPing);
+    answer.Sequence = Writer.Sequence();
+    reader.Begin({});
+    Stream.WriteMessage(Writer.Data());
+    answer.Read();
+  };
+  try {
+    Stream.SetReadTimeout(kPingTimeout);
+    ping();
+    if (answer.End.Error == kCancelled) {
+      answer.Restart();
+      ping();
+    }
+    Stream.SetReadTimeout(0);
+  } catch (...) {
+    Stream.Close();
+    throw;
+  }
+  FLateBreak = false;
+  if (answer.End.Error) throw TNetError(answer.End.Error, FromUtf8(answer.End.Text));
 }
 
 // --- Logging on

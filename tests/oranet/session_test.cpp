@@ -304,6 +304,61 @@ TEST(Session, BreakEndsTheCallOnly) {
   EXPECT_EQ(Query(*session, u"select 1 from dual"), "1\n");
 }
 
+// Its user cancels a call at the moment when the answer arrives.
+class LateBreaker : public TCRIOHandler {
+ public:
+  std::unique_ptr<TCRVio> Open(const String& host, int port, int) override {
+    struct TStream : TCRVioTcp {
+      TStream(LateBreaker& owner, const String& host, int port)
+          : TCRVioTcp(host, port, TIPVersion::ivIPv4), Owner(owner) {}
+      size_t Read(uint8_t* buffer, size_t count) override {
+        const size_t got = TCRVioTcp::Read(buffer, count);
+        if (std::exchange(Owner.Armed, false)) Owner.Session.Break();
+        return got;
+      }
+      LateBreaker& Owner;
+    };
+    auto stream = std::make_unique<TStream>(*this, host, port);
+    stream->Connect();
+    return stream;
+  }
+  TTCSession Session;
+  bool Armed = false;
+};
+
+TEST(Session, ALateBreakNeitherStopsNorRepeatsWhatFollows) {
+  StandInServer server;
+  for (const bool forgotten : {false, true}) {
+    SCOPED_TRACE(forgotten);
+    server.SetFaults({.forgetLateBreaks = forgotten});
+    Made<LateBreaker> handler;
+    TTCSession& session = handler.Session;
+    TConnectSettings settings = To(server);
+    settings.IOHandler = &handler;
+    session.Connect(settings);
+    session.Logon(kScott);
+    server.TakeStatements();
+
+    handler.Armed = true;
+    EXPECT_EQ(Change(session, u"update dept set loc = 'here'"), 4u);
+    EXPECT_EQ(Change(session, u"update dept set loc = 'there'"), 4u);
+    EXPECT_EQ(server.TakeStatements().size(), 2u);
+
+    handler.Armed = true;
+    Change(session, u"update dept set loc = 'here'");
+    std::thread breaker([&] {
+      std::this_thread::sleep_for(300ms);
+      session.Break();
+    });
+    const auto error =
+        ErrorOf([&] { Change(session, u"begin dbms_lock.sleep(3); end;", {}, TStatementClass::Block); });
+    breaker.join();
+    EXPECT_EQ(error.first, 1013) << error.second;
+    session.Rollback();
+    session.Logoff();
+  }
+}
+
 // --- A server that fails
 
 TEST(Session, SurvivesACutAnywhere) {

@@ -62,6 +62,7 @@ class StandInServer {
     int64_t garbleAtByte = -1;          // invert the byte sent at this position, counted from the accept on
     int64_t garblePacketAfterRow = -1;  // send an impossible packet instead of the reply holding this row
     int cutAfterRows = -1;              // close the connection in the middle of the fetch that holds this row
+    bool forgetLateBreaks = false;      // those that come between two calls
     bool plainErrors = false;           // errors without the marker exchange before them
     int passwordExpiresInDays = -1;     // 0: expired (error 28001), more: a warning with the logon
   };

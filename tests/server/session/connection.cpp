@@ -244,6 +244,7 @@ void Session::DataTypes() {
 void Session::Run() {
   try {
     if (!Connect()) return;
+    FWire.FForgetLateBreaks = FFaults.forgetLateBreaks;
     Negotiate();
     for (;;) {
       try {

@@ -99,6 +99,7 @@ void Wire::Need(size_t count, bool within) {
     Packet packet = ReadPacket(within);
     if (packet.type == kMarker) {
       if (packet.body.compare(0, 1, "\x02") == 0) continue;  // a test of the connection, behind the accept
+      if (FForgetLateBreaks && !within) continue;
       throw Interrupted();
     }
     if (packet.type != kData || packet.body.size() < 2) throw Disconnected("unexpected packet");
