@@ -20,7 +20,7 @@ TCustomDAConnection::Operation::~Operation() {
 }
 
 bool TCustomDAConnection::CanReconnect() const {
-  return !(FIConnection && FIConnection->HasOpenWork) &&
+  return !(FIConnection && FIConnection->HasOpenWork()) &&
          std::none_of(FTransactions.begin(), FTransactions.end(),
                       [](const TDATransaction* transaction) { return transaction->Active(); });
 }

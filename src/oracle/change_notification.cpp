@@ -27,6 +27,14 @@ struct TOCIChangeNotification::TSubscription {
     const auto found = ByNumber.find(reinterpret_cast<uintptr_t>(number));
     return found == ByNumber.end() ? nullptr : found->second.lock();
   }
+  static std::vector<std::shared_ptr<TSubscription>> FindAll(const TOCISvcCtx& session) {
+    std::lock_guard lock(Lock);
+    std::vector<std::shared_ptr<TSubscription>> found;
+    for (const auto& [number, subscription] : ByNumber)
+      if (auto present = subscription.lock(); present && present->SvcCtx.Get() == &session)
+        found.push_back(std::move(present));
+    return found;
+  }
 
   TOCIChangeNotification* Owner;  // for the main thread; null once it has ended the subscription
   const Ref<TOCISvcCtx> SvcCtx;
@@ -176,6 +184,13 @@ OCIHandle TOCIChangeNotification::GetSubscriptionHandle(TOCIConnection& connecti
   }
   FSubscription = std::move(made);
   return FSubscription->Handle;
+}
+
+void TOCIChangeNotification::UnregisterAll(const TOCISvcCtx& session) noexcept {
+  Quietly([&] {
+    for (const auto& subscription : TSubscription::FindAll(session))
+      if (subscription->Owner) subscription->Owner->Unregister();
+  });
 }
 
 void TOCIChangeNotification::Unregister() noexcept {

@@ -61,6 +61,7 @@ class TOCIChangeNotification {
   // Refuses with "Change notification is not supported in Direct mode".
   OCIHandle GetSubscriptionHandle(TOCIConnection& connection);
   void Unregister() noexcept;
+  static void UnregisterAll(const TOCISvcCtx& session) noexcept;  // before it ends, or another user gets it
 
  private:
   struct TSubscription;

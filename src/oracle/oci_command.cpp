@@ -115,6 +115,8 @@ void TOCICommand::Prepare() {
       sql.back() = u' ';
       prepare();
     }
+    if (!IsInternal && FSQLType != scSelect && Pos(u"CURRENT_SCHEMA", UpperCase(sql)) > 0)
+      Connection().ForgetCurrentSchema();
     if (ChangeNotification) {
       const OCIHandle subscription = ChangeNotification->GetSubscriptionHandle(Connection());
       Check(CallServer(*FSvcCtx, [&] {
@@ -190,7 +192,7 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool isBatch = iters > 1, inTransaction = transaction.GetInTransaction();
   const bool mayFailLate = autoCommit ? !commitOnSuccess : givesBack && IsDml();
   const bool undo = isBatch ? FAutoCommit && !inTransaction : mayFailLate;
-  const bool toSavepoint = undo && (!autoCommit || inTransaction || connection.HasOpenWork);
+  const bool toSavepoint = undo && (!autoCommit || inTransaction || connection.HasOpenWork());
   if (toSavepoint) transaction.Savepoint(kBeforeStatement);
   FRowsProcessed = 0;
   try {
@@ -198,7 +200,7 @@ void TOCICommand::Exec(int iters, int offset) {
       InternalExecute(mode, 0);
     else
       InternalExecute(mode, offset + iters, offset);
-    if (FSQLType != scSelect && !IsInternal) connection.HasOpenWork = !commitOnSuccess;
+    if (FSQLType != scSelect && !IsInternal) FSvcCtx->HasOpenWork = !commitOnSuccess;
     FRowId.clear();
     if (FOptions.StoreRowId) FRowId = GetRowId();
     InitResultSets();
@@ -213,7 +215,7 @@ void TOCICommand::Exec(int iters, int offset) {
           RollbackSession();
       });
     else if (isBatch)
-      connection.HasOpenWork = true;  // the rows before the one that failed
+      FSvcCtx->HasOpenWork = true;  // the rows before the one that failed
     throw;
   }
   if (autoCommit && !commitOnSuccess) transaction.Commit();

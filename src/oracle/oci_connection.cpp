@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "oracle/change_notification.h"
 #include "oracle/oci_alerter.h"
 #include "oracle/oci_command.h"
 #include "oracle/oci_loader.h"
@@ -247,15 +248,17 @@ Ref<TOCISvcCtx> TOCIConnection::ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept {
   return std::exchange(FSvcCtx, std::move(svcCtx));
 }
 
-void TOCIConnection::ReleaseSession() noexcept {
+void TOCIConnection::ReleaseSession(bool isSettled) noexcept {
   const bool isPooled = std::exchange(FIsPooledSession, false);
   if (const Ref<TOCISvcCtx> svcCtx = ChangeSvcCtx(nullptr)) {
     TLock lock(svcCtx->CallLock());
     if (FOwnsSession) ObjectTypes().ClearTypes(*svcCtx);
     if (isPooled) {
       const OCIHandle handle = svcCtx->DetachSvcCtxHandle();
-      Quietly(
-          [&] { svcCtx->OCI8().OCISessionRelease(handle, svcCtx->hOCIError(), nullptr, 0, OCI_DEFAULT); });
+      Quietly([&] {
+        svcCtx->OCI8().OCISessionRelease(handle, svcCtx->hOCIError(), nullptr, 0,
+                                         isSettled ? OCI_DEFAULT : OCI_SESSRLS_DROPSESS);
+      });
     } else if (FOwnsSession) {
       svcCtx->FreeSvcCtxHandle();  // closes the connection when that is still open
     }
@@ -268,8 +271,22 @@ void TOCIConnection::ReleaseSession() noexcept {
   FOwnsSession = true;
 }
 
+void TOCIConnection::SettleSession() {
+  TOCIChangeNotification::UnregisterAll(*FSvcCtx);
+  GetInternalTransaction().Commit();  // locks of queries are open work, too
+  if (FSchemaChanged) SetCurrentSchema(String(FOptions.Schema));
+}
+
 void TOCIConnection::Disconnect() {
-  if (!std::exchange(FConnected, false)) return;
+  if (!FConnected) return;
+  bool isSettled = !FIsPooledSession;
+  if (FIsPooledSession && IsValid)
+    Quietly([&] {
+      SettleSession();
+      isSettled = true;
+    });
+  FConnected = false;
+  if (FSvcCtx && FOwnsSession) TOCIChangeNotification::UnregisterAll(*FSvcCtx);
   if (FSvcCtx && FOwnsSession && !FIsPooledSession && FSvcCtx->hOCISvcCtx()) {
     Quietly([&] {  // a server that is gone needs no farewell
       TLock lock(FSvcCtx->CallLock());
@@ -278,9 +295,9 @@ void TOCIConnection::Disconnect() {
       if (FhServer) api.OCIServerDetach(FhServer, FSvcCtx->hOCIError(), OCI_DEFAULT);
     });
   }
-  ReleaseSession();
+  ReleaseSession(isSettled);
 
-  HasOpenWork = false;
+  FSchemaChanged = false;
   FOracleVersionFull.clear();
   FOracleVersion = 0;
   FCachedSchema.clear();

@@ -88,6 +88,8 @@ class TOCIConnection : public TCRConnection {
   bool CheckIsValid() override;  // commits in Direct mode
   void Assign(const TCRConnection& source) override;
   void AssignConnect(TCRConnection& source) override;
+  bool HasOpenWork() const override { return FSvcCtx && FSvcCtx->HasOpenWork; }
+  void SettleSession() override;
   void ForgetOwner() override {
     TCRConnection::ForgetOwner();
     OnInfoMessage = nullptr;
@@ -113,6 +115,11 @@ class TOCIConnection : public TCRConnection {
   String GetCachedSchema();
   String GetCurrentUser();
   String GetCachedUser();
+  // A statement of the user may set another one.
+  void ForgetCurrentSchema() {
+    FSchemaChanged = true;
+    FCachedSchema.clear();
+  }
   String GetDBKeyList(const String& tableName);  // key columns, ";" between them
 
   int GetCharLength() const;  // bytes that a character may take in 8-bit text
@@ -202,7 +209,7 @@ class TOCIConnection : public TCRConnection {
   OCIHandle GetSessionHandle(uint32_t attribute) const;  // of the service context: its server or its user
   static int32_t FailoverCallback(void* svcCtx, void* env, void* context, uint32_t type,
                                   uint32_t event) noexcept;
-  void ReleaseSession() noexcept;
+  void ReleaseSession(bool isSettled = true) noexcept;            // False: no other user of a pool gets it
   Ref<TOCISvcCtx> ChangeSvcCtx(Ref<TOCISvcCtx> svcCtx) noexcept;  // returns the old one
   void SetUpSession();
   void CheckConnected() const;
@@ -232,6 +239,7 @@ class TOCIConnection : public TCRConnection {
 
   // Learned from the server, until Disconnect.
   String FOracleVersionFull, FCachedSchema, FCachedUser;
+  bool FSchemaChanged = false;  // it may be another one than Schema names
   int FOracleVersion = 0;
 };
 

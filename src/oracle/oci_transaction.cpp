@@ -80,7 +80,7 @@ void TOCITransaction::End(bool commit) {
       connection.Check(
           CallServer(*svcCtx, [&] { return call(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), OCI_DEFAULT); }),
           Component);
-      connection.HasOpenWork = false;
+      svcCtx->HasOpenWork = false;
     }
   }
   FNativeTransaction = true;

@@ -151,6 +151,16 @@ void TOraAnyData::Assign(TOraObject& source) {
   TOraObject::Assign(source);
 }
 
+// What was written may have temporary LOBs of the session before.
+void TOraAnyData::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
+  if (value && value.Get() != OCISvcCtx()) {
+    if (FContent) FChanged = true;
+    for (const auto& object : {FContent, FObject})
+      if (object) object->SetOCISvcCtx(value);
+  }
+  TOraObject::SetOCISvcCtx(std::move(value));
+}
+
 void TOraAnyData::BeforeBind() {
   auto& target = dynamic_cast<TNetAnyData&>(CheckAlloc());
   if (!FChanged) return;

@@ -29,6 +29,10 @@ OCIHandle* TOraLob::OCIHandlePtr() {
 }
 
 void TOraLob::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
+  if (FSvcCtx && value && FSvcCtx != value && IsTemporary()) {  // no other session knows it
+    Quietly([&] { KeepValue(); });
+    FreeBlob();
+  }
   FSvcCtx = std::move(value);
   if (FLocator && FSvcCtx && &FLocator.Environment().Home() != &FSvcCtx->Home()) FLocator.Free();
 }
@@ -78,7 +82,8 @@ void TOraLob::TakeHandle(TNetHandle& source) {
 }
 
 void TOraLob::BeforeStore() {
-  if (FNeedRead || IsNull()) return;  // still what the server has
+  if (FNeedRead && !IsInit()) ReadLob();  // which tells that it is lost
+  if (FNeedRead || IsNull()) return;      // still what the server has
   CreateTemporary(FLobType);
   WriteLob();
 }

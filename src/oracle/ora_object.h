@@ -190,6 +190,7 @@ class TOraXML : public TOraObject {
   const String& GetAsString() const { return FText; }
   void SetAsString(String value);
 
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
   void BeforeBind() override;
   void AfterFetch() override;
   bool GetIsNull() override { return FText.empty(); }
@@ -236,6 +237,7 @@ class TOraAnyData : public TOraObject {
   }
   Variant GetAsFieldValue();  // a value that no Variant holds as "(" and its type's name and ")"
 
+  void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
   void BeforeBind() override;
   void AfterFetch() override;
   bool GetIsNull() override;

@@ -34,6 +34,12 @@ void TOraXML::AfterFetch() {
   }).Check();
 }
 
+// What was made of the text may be a temporary LOB of the session before.
+void TOraXML::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
+  if (value && value.Get() != OCISvcCtx() && !FText.empty()) FChanged = true;
+  TOraObject::SetOCISvcCtx(std::move(value));
+}
+
 // A long text travels in a CLOB.
 void TOraXML::BeforeBind() {
   constexpr size_t kLongest = 4000;

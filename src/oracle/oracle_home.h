@@ -2,6 +2,7 @@
 // way of passing text, a service context for each session.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 
@@ -83,6 +84,8 @@ class TOCISvcCtx : public TSharedObject {
   OCIHandle hOCISvcCtx() const { return FhOCISvcCtx; }
   bool UnicodeEnv() const { return FEnvironment->UnicodeEnv(); }
   bool UseUnicode() const { return FUseUnicode; }
+
+  std::atomic<bool> HasOpenWork = false;  // changes that are not committed, of any connection that shares it
 
   // Held during every call to the server, until its error has been read. Recursive.
   TCriticalSection& CallLock() { return FCallLock; }

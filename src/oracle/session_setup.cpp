@@ -147,6 +147,7 @@ void TOCIConnection::SetCurrentSchema(const String& name) {
   }
   FOptions.Schema = name.empty() ? String() : schema;
   FCachedSchema.clear();
+  FSchemaChanged = false;
 }
 
 String TOCIConnection::GetCurrentSchema() {
@@ -171,8 +172,9 @@ String TOCIConnection::GetDefaultSchema() const {
 
 String TOCIConnection::GetCachedSchema() {
   if (FCachedSchema.empty())
-    FCachedSchema = FOptions.Schema.empty() ? GetCurrentSchema()
-                                            : OracleSQLInfo().NormalizeName(FOptions.Schema, false, false);
+    FCachedSchema = FOptions.Schema.empty() || FSchemaChanged
+                        ? GetCurrentSchema()
+                        : OracleSQLInfo().NormalizeName(FOptions.Schema, false, false);
   return FCachedSchema;
 }
 

@@ -111,7 +111,7 @@ void TOCITransaction::EndBranch(size_t index) noexcept {
   const OCIHandle handle = std::exchange(branch.Handle, nullptr);
   const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx();
   if (!handle || !svcCtx) return;
-  connection.HasOpenWork = false;
+  svcCtx->HasOpenWork = false;
   Quietly([&] {
     TLock lock(svcCtx->CallLock());
     const TOCI8API& api = svcCtx->OCI8();

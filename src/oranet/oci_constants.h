@@ -79,7 +79,7 @@ constexpr uint32_t OCI_RESULT_TYPE_SELECT = 1;
 constexpr uint64_t OCI_LOB_TO_END = UINT32_MAX;
 constexpr uint32_t OCI_DYNAMIC_SIZE = 2147483647;  // of a value that callbacks carry
 
-constexpr uint32_t OCI_SESSGET_SPOOL = 1, OCI_SPC_STMTCACHE = 4;
+constexpr uint32_t OCI_SESSGET_SPOOL = 1, OCI_SESSRLS_DROPSESS = 1, OCI_SPC_STMTCACHE = 4;
 constexpr uint32_t OCI_STRLS_CACHE_DELETE = 16;  // the statement does not stay in the session's cache
 constexpr uint32_t OCI_TRANS_NEW = 1, OCI_TRANS_RESUME = 4, OCI_TRANS_READONLY = 0x100,
                    OCI_TRANS_READWRITE = 0x200, OCI_TRANS_SERIALIZABLE = 0x400,

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-
 #include "provider/command.h"
 #include "provider/transaction.h"
 #include "transport/io_handler.h"
@@ -98,15 +96,18 @@ class TCRConnection : public TObject {
   TComponent* Component = nullptr;
   TCRIOHandler* IOHandler = nullptr;  // not owned
   bool IsValid = true;                // cleared by the owner after a fatal error
-  // Something may have been changed and not committed: a failed statement must not undo all of it, and a new
-  // session would not have it.
-  std::atomic<bool> HasOpenWork = false;
+  // Something may have been changed in its session and not committed, by whoever shares that: a failed statement
+  // must not undo all of it, and a new session would not have it.
+  virtual bool HasOpenWork() const { return false; }
   uint32_t ConnectTickCount = 0;  // when Connect ended
 
   // --- Pooling
   std::shared_ptr<TPoolPlace> PoolPlace;  // null: it is of no pool
   Own<TCRConnection> Carrier;  // the pooled one whose session opened this one's; it goes back in its place
   virtual void ForgetOwner();  // drops the callbacks and the component
+  // Before another user gets the session: what is open ends as with a disconnect, and what the present user
+  // has set there is put back. When it raises, the session is of no more use.
+  virtual void SettleSession() {}
   bool InErrorHandler() const { return FInProcessError; }  // so it must not end now
 
  protected:

@@ -136,6 +136,15 @@ bool TCRConnectionPool::IsWithinLifeTime(const TCRConnection& connection) const 
   return lifeTime == 0 || static_cast<int32_t>(GetTickCount() - connection.ConnectTickCount) <= lifeTime;
 }
 
+bool TCRConnectionPool::Settle(TCRConnection& connection) {
+  bool isSettled = false;
+  Quietly([&] {
+    connection.SettleSession();
+    isSettled = true;
+  });
+  return isSettled;
+}
+
 bool TCRConnectionPool::CheckIsValid(TIdle& idle) {
   const int generation = FGeneration;  // a request that comes meanwhile counts
   bool isValid = false;
@@ -211,7 +220,7 @@ void TCRConnectionPool::PutConnection(TIdle idle) {
   const TCRConnection& connection = *idle.Connection;
   const bool stays = KeepsConnections() && connection.IsValid && connection.GetConnected() &&
                      MayStay(connection) && IsWithinLifeTime(connection) &&
-                     idle.Generation >= FMinimumGeneration &&
+                     idle.Generation >= FMinimumGeneration && Settle(*idle.Connection) &&
                      (idle.Generation >= FGeneration || CheckIsValid(idle));
   if (!stays) return Close(idle);
   {

@@ -164,7 +164,7 @@ TEST_F(ClientLibrary, TellsOfChangesThatOthersCommit) {
 
   run(u"update watched set t = 'b'", true);  // nobody asked for these
   EXPECT_EQ(told.size(), 1u);
-  notification.Unregister();
+  Connection->Disconnect();
   run(u"delete from watched", true);
   EXPECT_EQ(told.size(), 1u);
 }
@@ -200,7 +200,7 @@ TEST_F(ClientLibrary, CommitsTheBranchesOfATransactionTogether) {
       commit ? transaction->Commit() : transaction->Rollback();
       EXPECT_FALSE(transaction->GetInTransaction());
       for (TOCIConnection* connection : both) {
-        EXPECT_FALSE(connection->HasOpenWork);
+        EXPECT_FALSE(connection->HasOpenWork());
         EXPECT_EQ(run(*connection, u"delete from branches"), commit ? 1 : 0);
         connection->GetInternalTransaction().Commit();
       }

@@ -263,6 +263,24 @@ TEST_F(OraConnection, SharedSession) {
   EXPECT_THROW(second->Ping(), Exception);
 }
 
+TEST_F(OraConnection, OpenWorkIsKnownToAllWhoShareTheSession) {
+  Run(u"create table shared (n number(2))");
+  Connection->SetProp(prAutoCommit, false);
+  const auto second = NewConnection();
+  second->AssignConnect(*Connection);
+  second->SetProp(prAutoCommit, true);
+  Run(u"insert into shared values (1)");
+  EXPECT_TRUE(second->HasOpenWork());
+  auto failing = NewCommand(u"begin insert into shared values (2); :n := 'too long'; end;");
+  failing->SetConnection(second.get());
+  failing->Params[0].SetDataType(dtString);
+  failing->Params[0].SetParamType(pdOutput);
+  failing->Params[0].SetSize(2);
+  EXPECT_THROW(failing->Execute(), Exception);
+  EXPECT_EQ(Select(u"select count(*) into :r from shared"), u"1");
+  Run(u"drop table shared");
+}
+
 TEST(ConnectString, Parts) {
   struct {
     const char16_t *Text, *User, *Password, *Server;

@@ -400,6 +400,40 @@ TEST_F(OraObjects, LobsOutliveTheValueThatTheyWereWrittenTo) {
     Run(sql);
 }
 
+TEST_F(OraObjects, TemporaryLobsStayInTheirSession) {
+  Run(u"create table notes (body order_t, doc xmltype, extra sys.anydata, text clob)");
+  const String text = String(5000, u'x');
+  const auto body = Make(u"order_t");
+  body->ReadObject<TOraLob>(u"note").SetAsWideString(text);
+  const auto doc = NewShared<TOraXML>(Connection->SvcCtx());
+  doc->SetAsString(u"<a>" + text + u"</a>");
+  const auto extra = NewShared<TOraAnyData>(Connection->SvcCtx());
+  extra->SetValueType(dtOraClob);
+  extra->GetAsObject<TOraLob>().SetAsWideString(text);
+  const auto lob = NewShared<TOraLob>(Connection->SvcCtx(), ltClob, true);
+  lob->SetAsWideString(text);
+
+  auto insert = NewCommand(u"insert into notes values (:body, :doc, :extra, :text)");
+  insert->SetProp(prTemporaryLobUpdate, true);
+  const std::pair<TDataTypeCode, TSharedObject*> values[] = {
+      {dtObject, body.Get()}, {dtXML, doc.Get()}, {dtAnyData, extra.Get()}, {dtWideOraClob, lob.Get()}};
+  for (int i = 0; i < 4; ++i) {
+    insert->Params[i].SetDataType(values[i].first);
+    insert->Params[i].SetParamType(pdInput);
+    insert->Params[i].SetObject(values[i].second);
+  }
+  for (int session = 0; session < 3; ++session) {
+    insert->Execute();
+    Run(u"begin null; end;");  // frees what is left
+    Connection->Disconnect();
+    Connection->Connect();
+  }
+  EXPECT_EQ(Select(u"select count(*) into :r from notes n where length(n.body.note) = 5000 and "
+                   u"length(n.text) = 5000"),
+            u"3");
+  Run(u"drop table notes");
+}
+
 // A base type with a subtype, and REFs to rows of both.
 class OraReferences : public TOracleTest {
  protected:

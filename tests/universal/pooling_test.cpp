@@ -89,6 +89,25 @@ TEST_F(PooledTest, ADateFormatStaysWithItsOwner) {
   EXPECT_EQ(Server->Sessions(), 2);
 }
 
+TEST_F(PooledTest, TheNextUserFindsNothingOfTheLastOne) {
+  Server->Execute("create table handed_on (n number)");
+  for (const char16_t* direct : {u"True", u"False"}) {
+    Connection.SpecificOptions.SetValue(u"Direct", direct);
+    Connection.SpecificOptions.SetValue(u"HomeName", FromUtf8(CLIENT_HOME));
+    Connection.SpecificOptions.SetValue(u"PoolingType", direct[0] == u'F' ? u"optOCI" : u"optLocal");
+    Connection.SetAutoCommit(false);
+    Connection.ExecuteSQL(u"insert into handed_on values (1)");
+    Connection.ExecuteSQL(u"alter session set current_schema = hr");
+    Connection.Disconnect();
+    const int sessions = Server->Sessions();
+    Connection.ExecuteSQL(u"rollback");
+    EXPECT_EQ(Rows(u"select sys_context('userenv', 'current_schema') from dual"), u"SCOTT");
+    EXPECT_EQ(Rows(u"select count(*) from handed_on"), direct[0] == u'F' ? u"2" : u"1");
+    EXPECT_EQ(Server->Sessions(), sessions);
+    Connection.Disconnect();
+  }
+}
+
 TEST_F(PooledTest, SessionsOfAClientLibraryAreReused) {
   const int others = Server->Sessions();
   Connection.SpecificOptions.SetValue(u"PoolingType", u"optOCI");
