@@ -100,6 +100,23 @@ TEST_F(TUniversalTest, RepeatedUseOfAStatement) {
   EXPECT_EQ(Connection.ConnectCount(), uses);
 }
 
+TEST_F(TUniversalTest, AQueryNoticesThatItsTableHasChanged) {
+  Server->Execute("create table grows (a number)");
+  Query.SetSQL(u"select * from grows");
+  Query.Open();
+  for (const bool prepared : {false, true}) {
+    Server->Execute(prepared ? "alter table grows add c number" : "alter table grows add b number");
+    const String message = MessageOf([&] { prepared ? Query.Open() : Query.Refresh(); });
+    EXPECT_NE(message.find(u"a table has changed"), String::npos) << ToUtf8(message);
+    Query.Close();
+    Query.UnPrepare();
+    Query.Open();
+    EXPECT_EQ(Query.Fields().Count(), prepared ? 3u : 2u);
+    Query.Close();
+    Query.Prepare();
+  }
+}
+
 TEST_F(TUniversalTest, BatchesAndTransactions) {
   Server->Execute("create table batch (n number, b blob)");
   Statement.SetSQL(u"insert into batch values (:n, :b)");
