@@ -40,6 +40,12 @@ void TCustomDAConnection::BeforeDestruction() noexcept {
   TComponent::BeforeDestruction();
 }
 
+void TCustomDAConnection::FreedInUse() noexcept {
+  TComponent::FreedInUse();
+  Quietly([&] { Disconnect(); });
+  Quietly([&] { DetachClients(); });
+}
+
 void TCustomDAConnection::DetachClients() {
   for (TComponent* client : ClientList()) {
     if (!IsClient(*client)) continue;
@@ -214,16 +220,14 @@ void TCustomDAConnection::SetConnectionStringParam(int code, const Variant& valu
 
 void TCustomDAConnection::SetConnected(bool value) {
   if (value == Connected()) return;
-  const InUse inUse(*this);  // a handler may free it
   if (!value) return DoDisconnect();
-  const int count = FConnectCount + 1;
+  ++FConnectCount;  // before the events, whose handlers may use the connection, too
   try {
     DoConnect(LoginPrompt);
   } catch (...) {
-    FConnectCount = Connected() ? count : count - 1;
+    if (!Connected()) FConnectCount = std::max(FConnectCount - 1, 0);
     throw;
   }
-  FConnectCount = std::max(count, FConnectCount + 1);  // clients may have begun uses of their own
 }
 
 void TCustomDAConnection::DoConnect(bool prompt) {
@@ -234,6 +238,7 @@ void TCustomDAConnection::DoConnect(bool prompt) {
     FServer = params.Value(u"SERVER");
     FUsername = params.Value(u"USERNAME");
     FPassword = params.Value(u"PASSWORD");
+    if (Freed()) Abort();
   } else if (prompt && FConnectDialog) {
     if (!FConnectDialog->Execute(*this)) Abort();
     if (Connected()) {
@@ -242,27 +247,37 @@ void TCustomDAConnection::DoConnect(bool prompt) {
     }
   }
   if (BeforeConnect) BeforeConnect(*this);
+  if (Freed()) Abort();
+  ++FSessions;
   PerformConnect();
   {
     TLock lock(FLock);
     SendConnectEvent(true);
   }
   if (AfterConnect) AfterConnect(*this);
+  if (Freed()) Abort();
 }
 
 void TCustomDAConnection::DoDisconnect() {
-  const InUse inUse(*this);
+  const InUse inUse(*this);  // handlers of its clients may free it
   {
     TLock lock(FLock);
-    if (FDisconnecting) return;
-    FDisconnecting = true;
+    if (FEnding) return;
+    FEnding = true;
   }
   {
-    const Finally done([this] { FDisconnecting = false; });
+    const Finally done([this] { FEnding = FDisconnecting = false; });
+    if (BeforeDisconnect) {
+      if (FInProcessDisconnect)
+        Quietly([&] { BeforeDisconnect(*this); });  // nothing brings the session back
+      else
+        BeforeDisconnect(*this);
+    }
+    FDisconnecting = true;
+    ++FSessions;
     FConnectCount = 0;
     FUses.EndAll();
     FShouldShowPrompt = true;
-    if (BeforeDisconnect) BeforeDisconnect(*this);
     CloseClients();
     PerformDisconnect();
   }
@@ -281,18 +296,16 @@ void TCustomDAConnection::CloseClients() {
 }
 
 void TCustomDAConnection::InternalConnect() {
-  const InUse inUse(*this);
-  const int count = FConnectCount + 1;
+  ++FConnectCount;
   try {
     DoConnect(LoginPrompt && FShouldShowPrompt);
   } catch (const EFailOver&) {
     // It is connected again.
   } catch (...) {
-    FConnectCount = count - 1;
+    FConnectCount = std::max(FConnectCount - 1, 0);
     FShouldShowPrompt = !Connected();
     throw;
   }
-  FConnectCount = std::max(count, FConnectCount + 1);  // clients may have begun uses of their own
   FShouldShowPrompt = !Connected();
 }
 

@@ -161,6 +161,7 @@ class TCustomDAConnection : public TComponent {
     Operation& operator=(const Operation&) = delete;
 
    private:
+    const InUse FHeld;
     TCustomDAConnection* FConnection;  // null: nothing was noted
   };
   bool CanReconnect() const;             // no transaction or uncommitted work would be lost
@@ -169,6 +170,7 @@ class TCustomDAConnection : public TComponent {
  protected:
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
+  void FreedInUse() noexcept override;
   void Notification(TComponent* component, TOperation operation) override;
   void AssignTo(TPersistent& target) const override;
 
@@ -203,9 +205,7 @@ class TCustomDAConnection : public TComponent {
     bool AllowFailOver;
   };
 
-  TCustomDASQL& InternalSQL();
-  Variant ExecuteInternalSQL();
-  TDAParams& DescribeProcedure(const String& name);
+  class InternalSQL;
   template <class Add>
   void ListMetaData(const String& kind, const TStrings& restrictions, Add&& add);
 
@@ -220,6 +220,7 @@ class TCustomDAConnection : public TComponent {
   void DetachClients();
   Own<TCRConnection> CreateIConnection();
   Own<TCRConnection> TakeFromPool();
+  void TakeLogin();
   TConnLostCause GetConnLostCause() const;
   bool BlocksReconnect(TComponent* component, TConnLostCause cause) const;
 
@@ -230,7 +231,7 @@ class TCustomDAConnection : public TComponent {
   Own<TDAMapRules> FDataTypeMap;
   Own<TConnectionStringBuilder> FConnectStringBuilder;
   Own<TCRConnection> FIConnection;
-  Own<TCustomDASQL> FInternalSQL;  // for ExecuteSQL and the like
+  Own<TCustomDASQL> FInternalSQL;  // for the next ExecuteSQL or the like
   Own<TDATransaction> FInternalTransaction;
   TDATransaction* FDefaultTransaction = nullptr;
   std::vector<TDATransaction*> FTransactions;
@@ -238,9 +239,11 @@ class TCustomDAConnection : public TComponent {
   std::vector<TFailOverOperation> FOperations;
   mutable TCriticalSection FLock;  // of the clients and of FDisconnecting
   int FConnectCount = 0;
+  unsigned FSessions = 0;  // changes with every connect and disconnect
   TUses<TCustomDAConnection> FUses{*this};
   bool FShouldShowPrompt = true;  // at the next implicit connect
-  bool FDisconnecting = false;
+  bool FEnding = false;           // from BeforeDisconnect on
+  bool FDisconnecting = false;    // behind it: no new uses begin
   int FLostSessions = 0;
   bool FInProcessDisconnect = false;  // because of a fatal error
   bool FInErrorHandler = false;

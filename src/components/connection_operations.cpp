@@ -9,63 +9,79 @@ namespace tervak {
 
 // --- Statements and procedures
 
-TCustomDASQL& TCustomDAConnection::InternalSQL() {
-  if (!FInternalSQL) FInternalSQL = CreateSQL();
-  FInternalSQL->Debug = Debug;
-  return *FInternalSQL;
+// The connection's own statement, for one call. A handler that makes another call meanwhile gets another one.
+class TCustomDAConnection::InternalSQL {
+ public:
+  explicit InternalSQL(TCustomDAConnection& connection)
+      : FConnection(connection),
+        FHeld(connection),
+        FStatement(connection.FInternalSQL ? std::move(connection.FInternalSQL) : connection.CreateSQL()) {
+    FStatement->Debug = connection.Debug;
+    FStatement->SetSQL({});
+  }
+  ~InternalSQL() { FConnection.FInternalSQL = std::move(FStatement); }
+  InternalSQL(const InternalSQL&) = delete;
+  InternalSQL& operator=(const InternalSQL&) = delete;
+
+  TCustomDASQL* operator->() const { return FStatement.get(); }
+  TDAParams& DescribeProcedure(const String& name);
+  Variant Execute();
+
+ private:
+  TCustomDAConnection& FConnection;
+  const InUse FHeld;
+  Own<TCustomDASQL> FStatement;
+};
+
+// The parameters that get no value keep their defaults.
+TDAParams& TCustomDAConnection::InternalSQL::DescribeProcedure(const String& name) {
+  FStatement->InternalCreateProcCall(name, true);
+  TDAParams& params = FStatement->Params();
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i)
+    if (params[i].ParamType <= ptInput) params[i].Bound = false;
+  return params;
 }
 
-Variant TCustomDAConnection::ExecuteInternalSQL() {
-  if (TDAParam* const named = FInternalSQL->FindParam(u"Result"); named && named->DataType() == ftUnknown)
+Variant TCustomDAConnection::InternalSQL::Execute() {
+  if (TDAParam* const named = FStatement->FindParam(u"Result"); named && named->DataType() == ftUnknown)
     named->SetDataType(ftString);  // which holds any value
-  TDAParam* const result = FInternalSQL->FindResultParam();
+  TDAParam* const result = FStatement->FindResultParam();
   if (result && result->ParamType == ptUnknown) result->ParamType = ptOutput;
-  FInternalSQL->Execute();
+  FStatement->Execute();
   if (!result) return {};
   if (result->IsObject() && !result->IsBlob()) return Ref(result->GetParamObject());
   return result->Value();
 }
 
 Variant TCustomDAConnection::ExecuteSQL(const String& text, const std::vector<Variant>& values) {
-  TCustomDASQL& statement = InternalSQL();
-  statement.SetSQL({});
-  statement.SetSQL(text);
-  for (size_t i = 0; i < std::min(values.size(), statement.Params().Count()); ++i)
-    statement.Params()[static_cast<int>(i)].SetValue(values[i]);
-  return ExecuteInternalSQL();
+  InternalSQL statement(*this);
+  statement->SetSQL(text);
+  for (size_t i = 0; i < std::min(values.size(), statement->Params().Count()); ++i)
+    statement->Params()[static_cast<int>(i)].SetValue(values[i]);
+  return statement.Execute();
 }
 
 Variant TCustomDAConnection::ExecuteSQLNamed(const String& text, const TNamedValues& values) {
-  TCustomDASQL& statement = InternalSQL();
-  statement.SetSQL({});
-  statement.SetSQL(text);
-  for (const auto& [name, value] : values) statement.ParamByName(name).SetValue(value);
-  return ExecuteInternalSQL();
-}
-
-// The parameters that get no value keep their defaults.
-TDAParams& TCustomDAConnection::DescribeProcedure(const String& name) {
-  TCustomDASQL& statement = InternalSQL();
-  statement.SetSQL({});
-  statement.InternalCreateProcCall(name, true);
-  TDAParams& params = statement.Params();
-  for (int i = 0; i < static_cast<int>(params.Count()); ++i)
-    if (params[i].ParamType <= ptInput) params[i].Bound = false;
-  return params;
+  InternalSQL statement(*this);
+  statement->SetSQL(text);
+  for (const auto& [name, value] : values) statement->ParamByName(name).SetValue(value);
+  return statement.Execute();
 }
 
 Variant TCustomDAConnection::ExecuteStoredProc(const String& name, const std::vector<Variant>& values) {
-  TDAParams& params = DescribeProcedure(name);
+  InternalSQL statement(*this);
+  TDAParams& params = statement.DescribeProcedure(name);
   auto value = values.begin();
   for (int i = 0; i < static_cast<int>(params.Count()) && value != values.end(); ++i)
     if (params[i].ParamType != ptResult) params[i].SetValue(*value++);
-  return ExecuteInternalSQL();
+  return statement.Execute();
 }
 
 Variant TCustomDAConnection::ExecuteStoredProcNamed(const String& name, const TNamedValues& values) {
-  TDAParams& params = DescribeProcedure(name);
+  InternalSQL statement(*this);
+  TDAParams& params = statement.DescribeProcedure(name);
   for (const auto& [param, value] : values) params.ParamByName(param).SetValue(value);
-  return ExecuteInternalSQL();
+  return statement.Execute();
 }
 
 // --- Names

@@ -1,6 +1,7 @@
 // TCustomDAConnection: the provider connection behind it.
 #include "components/dataset.h"
 #include "recordstore/application_hooks.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -91,8 +92,12 @@ void TCustomDAConnection::SetInternalConnection(Own<TCRConnection> connection) {
                             TConnLostCause& cause) {
       HandleError(error, fail, reconnect, reexecute, attempt, cause);
     };
-    plain->OnReconnectError = [this] { Disconnect(); };
+    plain->OnReconnectError = [this] {
+      const ScopedValue disconnecting(FInProcessDisconnect, true);
+      Disconnect();
+    };
     plain->OnReconnectSuccess = [this] {
+      const ScopedValue inHandler(FInErrorHandler, true);  // the uses of the handler do not end the session
       if (AfterConnect) AfterConnect(*this);
     };
     plain->Component = this;
@@ -114,10 +119,11 @@ void TCustomDAConnection::FreeInternalConnection() {
 
 void TCustomDAConnection::PerformConnect() {
   const TWait wait;
-  CreateInternalConnection();
   Monitored(
       GetSQLMonitorClass(), TMonitorEvent::kConnect, *this, [] { return String(); }, nullptr, u"",
       [&] {
+        if (Freed()) Abort();
+        CreateInternalConnection();
         // An error handler that connects again keeps the connection that it was called from.
         if (FPooling && !FIConnection->InErrorHandler()) {
           if (Own<TCRConnection> pooled = TakeFromPool()) {
@@ -142,6 +148,7 @@ void TCustomDAConnection::PerformDisconnect() {
   Monitored(
       GetSQLMonitorClass(), TMonitorEvent::kDisconnect, *this, [] { return String(); }, nullptr, u"",
       [&] {
+        if (!Connected()) return;  // a monitor's handler has ended it
         if (FIConnection->PoolPlace && !FIConnection->InErrorHandler())
           return SetInternalConnection(CreateIConnection());  // a closed one in its place
         FIConnection->PoolPlace = nullptr;

@@ -226,7 +226,9 @@ void TCustomDADataSet::CheckConnectable() const {
 
 TImplicitUse TCustomDADataSet::BeginUse() {
   CheckConnectable();
+  const InUse inUse(*this);  // the connection's handlers may free it
   TImplicitUse use(UsedConnection(), GetUsedTransaction());
+  if (Freed()) Abort();
   UseTransaction(use.ProviderTransaction());
   return use;
 }
@@ -253,9 +255,10 @@ void TCustomDADataSet::DoConnectionEvent(bool connecting) {
   if (!connecting) ConnectChange(!UsedConnection()->Options.DisconnectedMode());
 }
 
-// Without `close` the rows stay, and only what lies on the server is given up.
+// Without `close` the rows stay, and only what lies on the server is given up. So it is while OnCalcFields works
+// with one of them.
 void TCustomDADataSet::ConnectChange(bool close) {
-  if (close) {
+  if (close && !IsCalculating()) {
     Close();
     UnPrepare();
     FieldDefs.Updated = false;

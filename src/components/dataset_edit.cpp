@@ -36,8 +36,10 @@ void TCustomDADataSet::SetUpdateObject(TCustomDAUpdateSQL* object) {
 void TCustomDADataSet::InternalEdit() {
   Service()->SettleOrigins();
   TImplicitUse use;
+  const StillOpen open(*this);
   if (Updater().KeepConnectionOnEdit()) use = BeginUse();
   Updater().PrepareEdit();
+  open.Check();
   TMemDataSet::InternalEdit();
   FEditUse = std::move(use);
 }
@@ -45,19 +47,25 @@ void TCustomDADataSet::InternalEdit() {
 void TCustomDADataSet::InternalInsert() {
   Service()->SettleOrigins();
   TImplicitUse use;
+  const StillOpen open(*this);
   if (Updater().KeepConnectionOnInsert()) use = BeginUse();
+  open.Check();
   TMemDataSet::InternalInsert();
   FEditUse = std::move(use);
 }
 
 void TCustomDADataSet::InternalDelete() {
+  const StillOpen open(*this);
   Updater().PrepareDelete();
+  open.Check();
   TMemDataSet::InternalDelete();
 }
 
 void TCustomDADataSet::InternalCancel() {
   const auto use = std::move(FEditUse);
+  const StillOpen open(*this);
   Quietly([&] { Updater().UnlockOnCancel(); });
+  open.Check();
   TMemDataSet::InternalCancel();
 }
 

@@ -115,16 +115,12 @@ void TCustomDADataSet::InternalClose() {
 
 // --- Fetch
 
-// The provider calls these in the middle of its work, so a handler that frees the dataset must not end it yet.
-
 void TCustomDADataSet::DoBeforeFetch(bool& cancel) {
-  const InUse inUse(*this);
   if (BeforeFetch) BeforeFetch(*this, cancel);
   if (!cancel && !NonBlocking()) StartWait();
 }
 
 void TCustomDADataSet::DoAfterFetch() {
-  const InUse inUse(*this);
   if (!NonBlocking()) StopWait();
   if (AfterFetch && (!FetchAll() || FICommand->GetCursorState() == csFetched)) AfterFetch(*this);
   if (FIRecordSet->IsFetchIdle()) FCursorUse.End();

@@ -11,7 +11,7 @@ namespace tervak {
 
 TCustomDAConnection::Operation::Operation(TCustomDAConnection* connection, TConnLostCause cause,
                                           bool allowFailOver)
-    : FConnection(connection && connection->Options.LocalFailover ? connection : nullptr) {
+    : FHeld(connection), FConnection(connection && connection->Options.LocalFailover ? connection : nullptr) {
   if (FConnection) FConnection->FOperations.push_back({cause, allowFailOver});
 }
 
@@ -63,10 +63,23 @@ bool TCustomDAConnection::BlocksReconnect(TComponent* component, TConnLostCause 
   return blocks;
 }
 
+// The application may have named another server or user since the connection was made.
+void TCustomDAConnection::TakeLogin() {
+  CreateInternalConnection();
+  if (FIConnection->Carrier) return;  // its user came through another one's session
+  if (FIConnection->GetServer() == FServer && FIConnection->GetUsername() == FUsername &&
+      FIConnection->GetPassword() == FPassword)
+    return;
+  FIConnection->PoolPlace = nullptr;  // it is none of that pool any more
+  SetupInternalConnection(*FIConnection);
+}
+
 void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconnect, bool& reexecute,
                                       int attempt, TConnLostCause& cause) {
-  const InUse inUse(*this);
+  const InUse inUse(*this), atWork(error.Component);
   const ScopedValue inHandler(FInErrorHandler, true);
+  const TCRConnection* const provider = FIConnection.get();
+  const unsigned session = FSessions;
   const bool fatal = error.IsFatalError(), lost = fatal && attempt == 0 && Connected();
   const bool repeats = Options.LocalFailover;
   cause = clUnknown;
@@ -91,7 +104,21 @@ void TCustomDAConnection::HandleError(EDAError& error, bool& fail, bool& reconne
     fail = !reexecute;
   }
   FLostSessions += lost && !reexecute;
-  if (!reexecute && OnError) OnError(*this, error, fail);
+  if (Freed()) return;
+  if (reconnect && (FIConnection.get() != provider || (Connected() && FSessions != session))) {
+    // The application goes on with a connection that it has made itself.
+    reconnect = false;
+    Connect();
+    if (reexecute) throw EFailOver(cause);
+    return;
+  }
+  if (reconnect) TakeLogin();
+  if (!reexecute && OnError) {
+    const unsigned before = FSessions;
+    OnError(*this, error, fail);
+    if (FSessions != before) reconnect = false;
+    if (Freed() || FSessions != before) return;  // the application has seen to it
+  }
   if (!fatal) return;
 
   if (FIConnection) {

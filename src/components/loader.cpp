@@ -131,7 +131,7 @@ void TDALoader::PutColumnData(int column, int row, const Variant& value) {
   (FLoader ? *FLoader : InternalLoader()).PutColumnData(column, row, value);
 }
 
-void TDALoader::PutData() {
+void TDALoader::PutData(TCRLoader& loader) {
   if (FColumns.Count() == 0) return;  // nobody would be asked for the end
   Variant value;
   for (int row = 1;; ++row)
@@ -139,33 +139,37 @@ void TDALoader::PutData() {
       if (ResetValues) value.Clear();
       bool eof = false;
       OnGetColumnData(*this, Column(column), row, value, eof);
+      if (Freed() || loader.Freed()) Abort();
       if (eof) {
-        if (column > 0) FLoader->DiscardRow();
+        if (column > 0) loader.DiscardRow();
         return;
       }
-      FLoader->PutColumnData(column, row, value);
+      loader.PutColumnData(column, row, value);
     }
 }
 
 void TDALoader::Load() {
+  const InUse inUse(*this);
   TImplicitUse use = BeginLoad();
+  // The handlers may end both, and the connection's as well.
+  TCRLoader& loader = *FLoader;
+  const InUse held(loader), session(FConnection->InternalConnection());
   if (FColumns.Count() == 0)
     ReadColumns();
   else
     WriteColumns();
-  try {
-    FLoader->Prepare();
-    if (OnPutData)
-      OnPutData(*this);
-    else if (OnGetColumnData)
-      PutData();
-    FLoader->DoLoad();
-    use.Commit(AutoCommit);
-  } catch (...) {
-    Quietly([&] { FLoader->Finish(); });
-    throw;
-  }
-  FLoader->Finish();
+  WithEnd(
+      [&] {
+        loader.Prepare();
+        if (OnPutData)
+          OnPutData(*this);
+        else if (OnGetColumnData)
+          PutData(loader);
+        if (Freed() || loader.Freed()) Abort();
+        loader.DoLoad();
+        use.Commit(AutoCommit);
+      },
+      [&] { loader.Finish(); });
   use.End();
 }
 

@@ -70,7 +70,7 @@ class TDALoader : public TComponent {
   TImplicitUse BeginLoad();
   void ReadColumns();
   void WriteColumns();
-  void PutData();
+  void PutData(TCRLoader& loader);
 
   TCustomDAConnection* FConnection = nullptr;
   TDATransaction* FTransaction = nullptr;

@@ -69,11 +69,16 @@ void TDADataSetUpdater::EndLockOnPost(bool success) {
 
 // --- Locks of one record
 
-void TDADataSetUpdater::LockRecord() {
+void TDADataSetUpdater::LockRecord(TStatementTypes statements) {
   if (FDADataSet.IsEmpty()) return;
   FDADataSet.UpdateCursorPos();
   StartLock(false);
-  PerformSQL({}, T::stLock);
+  try {
+    PerformSQL({}, statements);
+  } catch (...) {
+    UnlockRecord();
+    throw;
+  }
 }
 
 void TDADataSetUpdater::UnlockRecord() { EndLock(false); }
@@ -107,10 +112,8 @@ void TDADataSetUpdater::PrepareEdit() {
   if (!lock) return;
   try {
     StartCachedLock();
-    StartLock(false);
-    PerformSQL({}, refresh ? T::stLock | T::stRefresh : TStatementTypes(T::stLock));
+    LockRecord(refresh ? T::stLock | T::stRefresh : TStatementTypes(T::stLock));
   } catch (...) {
-    UnlockRecord();
     EndCachedLock();
     throw;
   }
@@ -122,7 +125,6 @@ void TDADataSetUpdater::PrepareDelete() {
     StartCachedLock();
     LockRecord();
   } catch (...) {
-    UnlockRecord();
     EndCachedLock();
     throw;
   }

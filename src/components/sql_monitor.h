@@ -138,6 +138,7 @@ template <class Text, class Operation>
 void Monitored(TSQLMonitorClass monitor, TMonitorEvent::Kind what, TComponent& sender, Text&& text,
                const TDAParams* params, const char16_t* name, Operation&& operation) {
   if (!monitor.HasMonitor()) return operation();
+  const TComponent::InUse use(sender);
   TMonitorEvent event{what, sender, text(), params, name};
   monitor.Before(event);
   operation();

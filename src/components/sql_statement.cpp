@@ -146,7 +146,9 @@ void TCustomDASQL::SetNonBlocking(bool value) {
 }
 
 TImplicitUse TCustomDASQL::BeginUse() {
+  const InUse inUse(*this);  // the connection's handlers may free it
   TImplicitUse use(UsedConnection(), GetUsedTransaction());
+  if (Freed()) Abort();
   UseTransaction(use.ProviderTransaction());
   return use;
 }

@@ -43,6 +43,7 @@ void TDADataSetUpdater::UnPrepareStatements() {
 TCustomDADataSet& TDADataSetUpdater::GetStatement(T type) {
   TCustomDAConnection* const connection = FDADataSet.UsedConnection();
   if (!connection) DatabaseError(u"Connection is not defined", &FDADataSet);
+  FDADataSet.CheckRecordSet();  // whose settings it takes
   Own<TCustomDADataSet>& made = FStatements[static_cast<size_t>(type)].DataSet;
   if (!made) made = connection->CreateDataSet();
   TCustomDADataSet& statement = *made;

@@ -37,7 +37,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual bool KeepConnectionOnInsert() const { return false; }  // until the record is posted or cancelled
   virtual bool KeepConnectionOnEdit() const { return false; }
 
-  void LockRecord();
+  void LockRecord(TStatementTypes statements = TStatementType::stLock);  // a failure leaves no lock
   void UnlockRecord();
   void RefreshRecord();
   // Brings what the database has of the records into the dataset. `checkDeleted`: those that it no longer has

@@ -54,7 +54,11 @@ void TOCICommand::CheckActive() const {
   if (GetCursorState() == csInactive) throw Exception(u"Cursor must be opened");
 }
 
-void TOCICommand::Check(const TOCIResult& result) { Connection().Check(result, Component); }
+void TOCICommand::Check(const TOCIResult& result) {
+  if (result.Status == OCI_SUCCESS) return;
+  const InUse use(*this);
+  Connection().Check(result, Component);
+}
 
 template <class T>
 T TOCICommand::GetAttr(uint32_t attribute) {
@@ -271,14 +275,14 @@ void TOCICommand::Run(std::function<void()> body) {
 }
 
 void TOCICommand::EndExecute(const Exception* error) {
+  TCRConnection* const connection = FConnection;
+  const InUse use(*this), session(connection);
   const bool inBackground = FExecThread != nullptr;
   FExecThread.reset();
   Executing = false;
-  // The handler may end the command.
-  const auto* oraError = dynamic_cast<const EOraError*>(error);
-  TOCIConnection* const connection = inBackground && oraError ? &Connection() : nullptr;
   if (OnAfterExecute) OnAfterExecute(!error);
-  if (!connection) return;
+  const auto* oraError = dynamic_cast<const EOraError*>(error);
+  if (!inBackground || !oraError) return;
   EOraError copy(*oraError);
   bool fail = true;
   connection->DoError(copy, fail);

@@ -296,8 +296,10 @@ void TOCIRecordSet::FetchAll() {
 
 void TOCIRecordSet::SetToEnd() {
   if (IsScrollable()) return ScrollToEnd();
+  const StillFilled filled(*this);
   FetchAll();
   while (FThread) FinishFetch();
+  filled.Check();
   TCRRecordSet::SetToEnd();
 }
 
@@ -333,6 +335,8 @@ void TOCIRecordSet::StartFetch(bool execute) {
 
 // Called by the main thread's queue, or by who needs the rows now.
 bool TOCIRecordSet::FinishFetch() {
+  TCRConnection* const connection = FCommand->GetConnection();
+  const InUse use(*this), session(connection);
   FThread.reset();  // waits
   TBlockHeader* const block = std::exchange(FNextBlock, nullptr);
   const bool opening = std::exchange(FOpening, false);
@@ -356,7 +360,7 @@ bool TOCIRecordSet::FinishFetch() {
     try {
       std::rethrow_exception(error);
     } catch (EDAError& e) {
-      Command().Connection().RaiseError(e);  // whose owner nobody has asked yet
+      connection->RaiseError(e);  // whose owner nobody has asked yet
     }
   }
   const auto goesOn = [this, filling = RefreshIteration()] {  // no handler has closed it, or opened it anew

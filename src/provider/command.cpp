@@ -15,6 +15,12 @@ void TCRCommand::Unprepare() {
   if (FBatchCommand && FBatchCommand->GetPrepared()) FBatchCommand->Unprepare();
 }
 
+void TCRCommand::FreedInUse() noexcept {
+  static_cast<TCommandHooks&>(*this) = {};
+  Component = nullptr;
+  Quietly([&] { SetConnection(nullptr); });
+}
+
 TParamDesc& TCRCommand::AddParam() {
   TParamDesc& param = Params.Add(CreateParamDesc());
   param.Command = this;

@@ -1,9 +1,8 @@
 #pragma once
 
-#include <functional>
-
 #include "provider/param_desc.h"
 #include "provider/sql_info.h"
+#include "runtime/handler.h"
 #include "typemap/map_rules.h"
 
 namespace tervak {
@@ -35,8 +34,8 @@ class TCRCursor : public TSharedObject {
 
 // What a command tells its user. Each may be empty.
 struct TCommandHooks {
-  std::function<void(bool success)> OnAfterExecute;
-  std::function<void()> OnReadOutParams;  // the provider calls it when output values have arrived
+  THandler<void(bool success)> OnAfterExecute;
+  THandler<void()> OnReadOutParams;  // the provider calls it when output values have arrived
 };
 
 // One SQL statement with its parameters. Used in this order: make (class from TCRConnection), SetConnection,
@@ -45,7 +44,7 @@ struct TCommandHooks {
 //
 // A provider writes the pure operations, and whatever else it does differently. The base parses ":name"
 // placeholders, tells the kinds of statements apart and brackets a batch with a transaction or a savepoint.
-class TCRCommand : public TObject, public TCommandHooks {
+class TCRCommand : public THeldObject, public TCommandHooks {
  public:
   virtual TSQLParserClass GetParserClass() const = 0;
   virtual Own<TSQLInfo> CreateSQLInfo() const { return std::make_unique<TSQLInfo>(GetParserClass()); }
@@ -107,6 +106,8 @@ class TCRCommand : public TObject, public TCommandHooks {
 
  protected:
   virtual Own<TParamDesc> CreateParamDesc() const { return New<TParamDesc>(); }
+
+  void FreedInUse() noexcept override;
 
   void DetectSQLType(const String& sql);
   virtual bool IsValidBatchSQL();

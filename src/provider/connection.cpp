@@ -22,6 +22,11 @@ void TCRConnection::BeforeDestruction() noexcept {
   TObject::BeforeDestruction();
 }
 
+void TCRConnection::FreedInUse() noexcept {
+  Quietly([&] { ForgetOwner(); });
+  Quietly([&] { Disconnect(); });
+}
+
 TCRAlerterClass TCRConnection::GetAlerterClass() const {
   static constexpr ClassRecord<TCRAlerter> dummy{"TCRDummyAlerter", nullptr,
                                                  MakerOf<TCRDummyAlerter, TCRAlerter>};
@@ -194,6 +199,7 @@ void TCRConnection::TReleaseCommand::operator()(TCRCommand* command) const noexc
 
 void TCRConnection::DoError(EDAError& error, bool& fail) {
   if (FInProcessError) return;
+  const InUse use(*this);
   bool reconnected = false;
   for (int attempt = 0;;) {
     bool reconnect = attempt > 0, reexecute = false;
@@ -204,6 +210,7 @@ void TCRConnection::DoError(EDAError& error, bool& fail) {
     } else {
       reconnect = false;  // nobody asks for another attempt
     }
+    if (Freed()) return;
     if (!reconnect) {
       if (attempt > 0 && OnReconnectError) {
         // The owner disconnects here, which takes its full course only on a connection that looks connected.

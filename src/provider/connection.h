@@ -24,7 +24,7 @@ using TCRAlerterClass = ClassRef<TCRAlerter>;
 // A provider writes the pure operations. Connect opens the session, sets FConnected and then calls the base;
 // Disconnect clears FConnected and is also called when the connection ends, possibly half built. When a
 // server call fails, the provider builds the error, sets its Component, and passes it to RaiseError.
-class TCRConnection : public TObject {
+class TCRConnection : public THeldObject {
  public:
   virtual TCRCommandClass GetCommandClass() const = 0;
   virtual const TCRRecordSetClass& GetRecordSetClass() const = 0;
@@ -77,7 +77,8 @@ class TCRConnection : public TObject {
   Own<TCRCommand> CreateInternalCommand();  // one for the caller alone
 
   // Asks OnError what is to become of the error, and reconnects as often as it says so. Raises EFailOver when
-  // the connection is back and the operation is to be repeated. Calls from inside it return at once.
+  // the connection is back and the operation is to be repeated. Calls from inside it return at once. The owner
+  // may free this connection, and go on with another one.
   virtual void DoError(EDAError& error, bool& fail);
   // DoError, then the error itself, or EAbort when the owner dealt with it.
   [[noreturn]] void RaiseError(EDAError& error);
@@ -87,11 +88,11 @@ class TCRConnection : public TObject {
 
   // `fail`: the error is to be raised. `reconnect` comes in as attempt > 0. `reexecute`: after the reconnect
   // the operation is to be repeated. Attempts count from 0.
-  using TErrorProc = std::function<void(EDAError& error, bool& fail, bool& reconnect, bool& reexecute,
-                                        int attempt, TConnLostCause& cause)>;
+  using TErrorProc = THandler<void(EDAError& error, bool& fail, bool& reconnect, bool& reexecute, int attempt,
+                                   TConnLostCause& cause)>;
   TErrorProc OnError;
-  std::function<void()> OnReconnectError;  // no attempt succeeded; the connection still looks connected
-  std::function<void()> OnReconnectSuccess;
+  THandler<void()> OnReconnectError;  // no attempt succeeded; the connection still looks connected
+  THandler<void()> OnReconnectSuccess;
   std::function<Own<TCRConnection>()> OnCreateConnection;  // a further connection with the same settings
   TComponent* Component = nullptr;
   TCRIOHandler* IOHandler = nullptr;  // not owned
@@ -114,6 +115,7 @@ class TCRConnection : public TObject {
   TCRConnection();
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
+  void FreedInUse() noexcept override;
 
   virtual Own<TSQLInfo> CreateSQLInfo() const;
   virtual void InitInternalCommand(TCRCommand&) {}

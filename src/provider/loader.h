@@ -26,7 +26,7 @@ struct TCRLoaderColumn {
 //
 // Values of a row that are not put are null. A provider writes DoPrepare, DoPutColumnData, DoLoad and
 // Finish, and raises LoadedRows as it sends rows.
-class TCRLoader : public TObject {
+class TCRLoader : public THeldObject {
  public:
   virtual void SetConnection(TCRConnection* connection) { FConnection = connection; }
   virtual void SetTransaction(TCRTransaction* transaction) { FTransaction = transaction; }
@@ -51,6 +51,9 @@ class TCRLoader : public TObject {
   bool SkipReadOnlyFields = true;  // CreateColumns leaves out what cannot be written
 
  protected:
+  void FreedInUse() noexcept override {
+    Quietly([&] { Finish(); });
+  }
   virtual bool CanLoad(const TCRFieldDesc&) const { return true; }
   virtual void DoPrepare() = 0;
   virtual void DoPutColumnData(int column, int row, const Variant& value) = 0;

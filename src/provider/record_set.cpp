@@ -22,6 +22,12 @@ void TCRRecordSet::BeforeDestruction() noexcept {
   TMemData::BeforeDestruction();
 }
 
+void TCRRecordSet::FreedInUse() noexcept {
+  static_cast<TRecordSetHooks&>(*this) = {};
+  Quietly([&] { Close(); });
+  Quietly([&] { SetConnection(nullptr); });
+}
+
 // --- Properties
 
 bool* TCRRecordSet::FindOption(int propId) {
@@ -131,6 +137,7 @@ bool TCRRecordSet::IsSelectSQLType() const {
 
 void TCRRecordSet::Prepare() {
   if (FPrepared) return;
+  const InUse use(*this);
   TMemData::Prepare();
   if (!IsSelectSQLType()) return;
   try {
@@ -153,6 +160,7 @@ void TCRRecordSet::ExecCommand(int iters, int offset) {
 }
 
 void TCRRecordSet::InternalOpen(bool disableInitFields) {
+  const InUse use(*this);
   FFetchBreak = false;
   FFetchedToEnd = false;
   TMemData::InternalOpen(disableInitFields);

@@ -71,10 +71,10 @@ class TCRFieldDesc : public TFieldDesc {
 
 // What a record set tells and asks its dataset. Each may be empty.
 struct TRecordSetHooks {
-  std::function<void(bool success)> OnAfterExecFetch;
-  std::function<void(bool& cancel)> OnBeforeFetch;  // before each block; cancel ends the fetch
-  std::function<void()> OnAfterFetch;
-  std::function<void()> OnBeforeReopen;
+  THandler<void(bool success)> OnAfterExecFetch;
+  THandler<void(bool& cancel)> OnBeforeFetch;  // before each block; cancel ends the fetch
+  THandler<void()> OnAfterFetch;
+  THandler<void()> OnBeforeReopen;
   // The key columns of a table in the database, ";" between them.
   std::function<String(const String& tableName)> OnGetKeyList;
   // Runs a question to the database, with the connection in use.
@@ -210,6 +210,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
  protected:
   void AfterConstruction() override;
   void BeforeDestruction() noexcept override;
+  void FreedInUse() noexcept override;
 
   // --- For the provider
   virtual Own<TCRCommand> CreateCommand() = 0;

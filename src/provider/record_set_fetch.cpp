@@ -20,6 +20,8 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
   bool fetched = false;
   const StillFilled filled(*this);
   if (!IsFetchIdle()) {
+    TCRConnection* const connection = FCommand->GetConnection();
+    const InUse use(*this), session(connection);
     const bool goesOn = CheckFetchBreak();
     filled.Check();
     if (!goesOn || IsFetchIdle()) return false;  // or a handler has disconnected it
@@ -29,7 +31,7 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
       (fetchBack ? FBof : FEof) = true;
       DoAfterFetch();
       // The connection's owner hears of it now that the block is gone; it may close this record set.
-      FCommand->GetConnection()->RaiseError(error);
+      connection->RaiseError(error);
     } catch (...) {
       (fetchBack ? FBof : FEof) = true;
       DoAfterFetch();

@@ -19,6 +19,7 @@
 #include "recordstore/field_desc.h"
 #include "recordstore/object_type.h"
 #include "recordstore/string_heap.h"
+#include "runtime/held_object.h"
 #include "runtime/update_status.h"
 
 namespace tervak {
@@ -58,7 +59,7 @@ int CompareTexts(StringView a, StringView b, TValueCompareOptions options);
 int CompareByteStrings(std::span<const uint8_t> a, std::span<const uint8_t> b, TValueCompareOptions options);
 int CompareVariantValues(const Variant& a, const Variant& b, TValueCompareOptions options);
 
-class TData : public TObject {
+class TData : public THeldObject {
  public:
   ~TData() override;
 

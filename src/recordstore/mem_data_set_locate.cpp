@@ -307,6 +307,7 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
   const bool calculated = keys.Calculated();
 
   bool found = false;
+  const StillOpen open(*this);  // the search may fetch, with handlers around it
   {
     Search search(*this);
     bool scan = true, standing = false;  // standing: the first record to look at is the current one
@@ -348,6 +349,7 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
     }
     search.Stay = found && !keepPosition;
   }
+  open.Check();
   return found;
 }
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/threads.h"
-
 namespace tervak {
 
 void TPersistent::AssignTo(TPersistent& target) const {
@@ -67,22 +65,10 @@ void TComponent::RemoveFreeNotification(TComponent* component) {
 
 void TComponent::Notification(TComponent*, TOperation) {}
 
-void TComponent::operator delete(TComponent* component, std::destroying_delete_t) {
-  if (component->FUses == 0) {
-    void* const memory = dynamic_cast<void*>(component);
-    component->~TComponent();
-    ::operator delete(memory);
-    return;
-  }
-  component->FFreed = component->FDestroying = true;
-  if (TComponent* owner = std::exchange(component->FOwner, nullptr))
-    Quietly([&] { owner->Notification(component, TOperation::Remove); });
-  component->FreedInUse();
-}
-
-void TComponent::DeleteLater() {
-  FFreed = false;
-  PostToMain(nullptr, [this] { delete this; });
+void TComponent::FreedInUse() noexcept {
+  FDestroying = true;
+  if (TComponent* owner = std::exchange(FOwner, nullptr))
+    Quietly([&] { owner->Notification(this, TOperation::Remove); });
 }
 
 void TComponent::BeforeDestruction() noexcept {

@@ -6,15 +6,14 @@
 #pragma once
 
 #include <functional>
-#include <new>
 
-#include "runtime/object.h"
+#include "runtime/held_object.h"
 #include "runtime/text.h"
 
 namespace tervak {
 
 // Objects that can be copied into one another: target.Assign(source) asks the source to AssignTo the target.
-class TPersistent : public TObject {
+class TPersistent : public THeldObject {
  public:
   virtual void Assign(const TPersistent& source) { source.AssignTo(*this); }
 
@@ -43,22 +42,6 @@ class TComponent : public TPersistent {
   TComponent* FindComponent(StringView name) const;
   bool Destroying() const { return FDestroying; }
 
-  // Stands around a call of a handler, which may free the component that calls it: `delete` then only ends
-  // what the component does (FreedInUse), and its memory goes from the main queue (threads.h).
-  class InUse {
-   public:
-    explicit InUse(TComponent& component) : FComponent(component) { ++component.FUses; }
-    ~InUse() {
-      if (--FComponent.FUses == 0 && FComponent.FFreed) FComponent.DeleteLater();
-    }
-    InUse(const InUse&) = delete;
-    InUse& operator=(const InUse&) = delete;
-
-   private:
-    TComponent& FComponent;
-  };
-  static void operator delete(TComponent* component, std::destroying_delete_t);
-
   void FreeNotification(TComponent* component);  // both are told of the other's end
   void RemoveFreeNotification(TComponent* component);
 
@@ -73,21 +56,17 @@ class TComponent : public TPersistent {
   }
   // `component` is about to end (Remove) or was made by this owner (Insert). Drop every pointer to it.
   virtual void Notification(TComponent* component, TOperation operation);
-  // Freed by one of its own handlers. Operations that are under way see to it that they end.
-  virtual void FreedInUse() noexcept {}
-  bool IsInUse() const { return FUses > 0; }
+  void FreedInUse() noexcept override;
   void BeforeDestruction() noexcept override;
 
  private:
   void InsertComponent(Own<TComponent> component);
-  void DeleteLater();
 
   TComponent* FOwner;
   String FName;
   std::vector<Own<TComponent>> FComponents;
   std::vector<TComponent*> FNotify;
-  int FUses = 0;  // handlers of this component that are running
-  bool FDestroying = false, FFreed = false;
+  bool FDestroying = false;
 };
 
 class TCollection;

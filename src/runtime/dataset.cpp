@@ -22,6 +22,7 @@ String ExtractFieldName(StringView names, size_t& position) {
 
 void TDataSet::SetActive(bool value) {
   if (value == Active() || FSwitching) return;
+  CheckNotCalculating();
   if (value) {
     {
       const ScopedValue switching(FSwitching, true);
@@ -94,6 +95,7 @@ void TDataSet::BeforeDestruction() noexcept {
 }
 
 void TDataSet::FreedInUse() noexcept {
+  TComponent::FreedInUse();
   Quietly([&] { Close(); });
   ++FClosings;
 }
@@ -258,6 +260,7 @@ void TDataSet::ClearBuffers() {
 
 void TDataSet::UpdateCursorPos() {
   if (!FHasRecord || FCursorHere) return;
+  const StillOpen open(*this);  // records may have to come first, with handlers around them
   switch (GetBookmarkFlag(FActiveBuffer)) {
     case bfBOF:
       InternalFirst();
@@ -268,6 +271,7 @@ void TDataSet::UpdateCursorPos() {
     default:
       InternalSetToRecord(FActiveBuffer);
   }
+  open.Check();
   FCursorHere = true;
 }
 
@@ -304,6 +308,16 @@ void TDataSet::Resync(bool exact) {
 
 // --- Moving
 
+void TDataSet::CheckNotCalculating() const {
+  if (IsCalculating()) DatabaseError(u"Cannot perform this operation while fields are calculated", this);
+}
+
+void TDataSet::DoBeforeScroll() {
+  const TDataSetState state = FState;
+  FireBefore(BeforeScroll);
+  if (FState != state) DatabaseError(u"BeforeScroll cannot begin or end an edit", this);
+}
+
 void TDataSet::CheckBiDirectional() {
   if (FUniDirectional) DatabaseError(u"Operation not allowed on a unidirectional dataset", this);
 }
@@ -330,7 +344,7 @@ void TDataSet::Last() {
   CheckBrowseMode();
   DoBeforeScroll();
   ClearBuffers();
-  const StillOpen open(*this);  // records may have to come first, with handlers around them
+  const StillOpen open(*this);
   InternalLast();
   open.Check();
   GetPriorRecord();
@@ -396,6 +410,8 @@ void TDataSet::SetBlockReadSize(int size) {
 void TDataSet::CheckBrowseMode() {
   if (FState == dsBrowse && FDataSources.empty()) return;  // the step of every row
   CheckActive();
+  CheckNotCalculating();
+  const StillOpen open(*this);
   DataEvent(deCheckBrowseMode);
   if (FState == dsEdit || FState == dsInsert) {
     DataEvent(deUpdateRecord);
@@ -406,6 +422,7 @@ void TDataSet::CheckBrowseMode() {
   } else if (FState == dsSetKey) {
     Post();
   }
+  open.Check();
 }
 
 void TDataSet::CheckCanModify() {
@@ -518,6 +535,7 @@ void TDataSet::Cancel() {
 
 void TDataSet::Delete() {
   CheckActive();
+  CheckNotCalculating();
   if (FState == dsInsert || FState == dsSetKey) return Cancel();
   if (!FHasRecord) DatabaseError(u"Cannot perform this operation on an empty dataset", this);
   const StillOpen open(*this);

@@ -239,17 +239,18 @@ class TDataSet : public TComponent {
   };
 
   // --- State
-  void SetState(TDataSetState state);  // tells those who follow
+  bool IsCalculating() const { return FState == dsCalcFields; }  // so it can neither move nor close
+  void SetState(TDataSetState state);                            // tells those who follow
   void SetFound(bool value) { FFound = value; }
   class TempState {  // fields read another record meanwhile; nobody is told of changes
    public:
     TempState(TDataSet& dataSet, TDataSetState state)
-        : FDataSet(dataSet), FOpen(dataSet), FSaved(dataSet.FState) {
+        : FDataSet(dataSet), FState(state), FSaved(dataSet.FState) {
       dataSet.FState = state;
       ++dataSet.FDisableCount;
     }
     ~TempState() {
-      if (FOpen) FDataSet.FState = FSaved;
+      if (FDataSet.FState == FState) FDataSet.FState = FSaved;  // else a handler has closed it
       --FDataSet.FDisableCount;
     }
     TempState(const TempState&) = delete;
@@ -257,11 +258,10 @@ class TDataSet : public TComponent {
 
    private:
     TDataSet& FDataSet;
-    const StillOpen FOpen;
-    const TDataSetState FSaved;
+    const TDataSetState FState, FSaved;
   };
 
-  virtual void DoBeforeScroll() { FireBefore(BeforeScroll); }
+  virtual void DoBeforeScroll();
   virtual void DoAfterScroll() { Fire(AfterScroll); }
   virtual void DoOnNewRecord() { FireBefore(OnNewRecord); }
   virtual void DoOnCalcFields() { FireBefore(OnCalcFields); }
@@ -269,9 +269,7 @@ class TDataSet : public TComponent {
   virtual void DoAfterRefresh() { Fire(AfterRefresh); }
   virtual void InternalHandleException();  // of an event whose error must not pass; inside a catch
   void Fire(const TNotifyEvent& event) {
-    if (!event || Destroying()) return;
-    const InUse use(*this);
-    event(*this);
+    if (event && !Destroying()) event(*this);
   }
   // An event with an operation behind it, which ends with an error when the handler closed the dataset.
   void FireBefore(const TNotifyEvent& event) {
@@ -286,6 +284,7 @@ class TDataSet : public TComponent {
  private:
   friend class TDataSource;
   friend class TFieldDefs;
+  void CheckNotCalculating() const;
   void CheckCanModify();
   void BeginNewRecord(bool append);
   void ActivateSpare();

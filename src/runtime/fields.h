@@ -21,6 +21,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "runtime/component.h"
 #include "runtime/field_types.h"
 #include "runtime/handler.h"
 #include "runtime/streams.h"

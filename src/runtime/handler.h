@@ -1,21 +1,21 @@
-// What an application hangs on a component's event. The handler may free the component that calls it, and may
-// replace itself.
+// What hangs on an event: an application's handler on a component's, or a callback on a provider's. It may free
+// the object that calls it, and may replace itself.
 #pragma once
 
 #include <functional>
 #include <memory>
 
-#include "runtime/component.h"
+#include "runtime/held_object.h"
 
 namespace tervak {
 
 template <class Signature>
 class THandler;
 
-template <class Sender, class... Args>
-class THandler<void(Sender, Args...)> {
+template <class... Args>
+class THandler<void(Args...)> {
  public:
-  using TCall = std::function<void(Sender, Args...)>;
+  using TCall = std::function<void(Args...)>;
   THandler() = default;
   THandler(std::nullptr_t) {}
   template <class F>
@@ -23,17 +23,20 @@ class THandler<void(Sender, Args...)> {
       : FCall(std::make_shared<const TCall>(std::forward<F>(call))) {}
 
   explicit operator bool() const { return FCall && *FCall; }
-  void operator()(Sender sender, Args... args) const {
+  void operator()(Args... args) const {
     const auto held = FCall;
-    if constexpr (std::is_convertible_v<Sender, TComponent&>) {
-      const TComponent::InUse use(sender);
-      (*held)(sender, std::forward<Args>(args)...);
-    } else {
-      (*held)(sender, std::forward<Args>(args)...);
-    }
+    const THeldObject::InUse use(SenderOf(args...));
+    (*held)(std::forward<Args>(args)...);
   }
 
  private:
+  template <class First, class... Rest>
+  static THeldObject* SenderOf(First& first, Rest&...) {
+    if constexpr (std::is_convertible_v<First*, THeldObject*>) return &first;
+    return nullptr;
+  }
+  static THeldObject* SenderOf() { return nullptr; }
+
   std::shared_ptr<const TCall> FCall;
 };
 

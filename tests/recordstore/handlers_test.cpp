@@ -122,7 +122,8 @@ TEST(Handlers, MayCloseReopenAndFreeTheirDataSet) {
           step();
         } catch (const Exception& error) {
           if (calls > 0) failed = true;
-          EXPECT_NE(error.Message().find(u"closed"), String::npos) << ToUtf8(error.Message());
+          const bool refused = error.Message().ends_with(u"while fields are calculated");
+          EXPECT_TRUE(refused || error.Message().find(u"closed") != String::npos) << ToUtf8(error.Message());
         }
       };
       attempt([&] { event.Set(*data, run); });
