@@ -79,7 +79,7 @@ TCRAlerter& TDAAlerter::InternalAlerter() {
     FAlerterClass = alerterClass;
     FAlerter->SetProp(prAutoCommit, FAutoCommit);
     FAlerter->OnEvent = [this](const String& name, const String& message) {
-      if (const auto handler = OnEvent) handler(*this, name, message);
+      if (OnEvent) OnEvent(*this, name, message);
     };
     FAlerter->OnError = [this](const Exception* error) { ListeningEnded(error); };
   }
@@ -117,7 +117,7 @@ void TDAAlerter::SendEvent(const String& name, const String& message) {
 void TDAAlerter::ListeningEnded(const Exception* error) {
   if (!std::exchange(FActive, false)) return;
   Quietly([&] { FUse.End(); });
-  if (const auto handler = OnError; handler && error) handler(*this, *error);
+  if (OnError && error) OnError(*this, *error);
 }
 
 }  // namespace tervak

@@ -217,7 +217,6 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
 }
 
 void TCustomDADataSet::DoAfterExecFetch(bool result) {
-  const InUse inUse(*this);
   TakeResults([&] {
     if (result) FCommand->ReadOutParams();
   });

@@ -300,6 +300,7 @@ void TDADump::BackupRows(const TDumpTable& table, const String& query, int numbe
     longValues.clear();
     if (OnBackupProgress)
       OnBackupProgress(*this, table.Name, number, count, static_cast<int>(row * 100 / std::max(total, row)));
+    if (Freed()) Abort();  // the stream may have gone, too
   }
 }
 
@@ -387,6 +388,7 @@ class TRestore {
 }  // namespace
 
 void TDADump::RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent) {
+  const InUse session(FConnection);  // handlers may free it
   const TImplicitUse use(FConnection);
   TRestore restore(*FConnection, [&](const String& statement) {
     const Own<TDAScript> single = CreateScript();
@@ -406,10 +408,14 @@ void TDADump::RestoreScript(TDAScript& script, const std::function<int(TDAScript
         restore.KeyIsBack(sql);
     }
     if (OnRestoreProgress) OnRestoreProgress(*this, percent(s));
+    if (!Freed()) return;
+    aborted = true;
+    s.BreakExec();
   };
   script.OnError = [&](TDAScript&, Exception& error, const String& sql, TErrorAction& action) {
     failed = true;
     if (OnError) OnError(*this, error, sql, action);
+    if (Freed()) action = eaAbort;
     aborted = action == eaAbort;
   };
   try {

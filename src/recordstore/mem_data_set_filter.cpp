@@ -84,7 +84,6 @@ void TMemDataSet::SetOnFilterRecord(TFilterRecordEvent event) {
 }
 
 bool TMemDataSet::DoFilterRecord(uint8_t* recBuf) {
-  const InUse use(*this);
   const TempState temp(*this, dsFilter);
   const ScopedValue filtering(FFilterRecBuf, recBuf);
   bool accept = true;

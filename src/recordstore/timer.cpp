@@ -16,7 +16,7 @@ void TCRTimer::SetEnabled(bool value) {
   UpdateTimer();
 }
 
-void TCRTimer::SetOnTimer(std::function<void()> handler) {
+void TCRTimer::SetOnTimer(THandler<void()> handler) {
   FOnTimer = std::move(handler);
   UpdateTimer();
 }
@@ -30,9 +30,8 @@ void TCRTimer::UpdateTimer() {
 
 void TCRTimer::Tick() {
   UpdateTimer();  // first: the handler may stop or end the timer
-  const std::function<void()> handler = FOnTimer;
   try {
-    handler();
+    FOnTimer();
   } catch (...) {
     HandleException();
   }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <functional>
-
 #include "runtime/component.h"
+#include "runtime/handler.h"
 
 namespace tervak {
 
@@ -15,7 +14,7 @@ class TCRTimer : public TComponent {
   void SetInterval(uint32_t value);
   bool Enabled() const { return FEnabled; }
   void SetEnabled(bool value);
-  void SetOnTimer(std::function<void()> handler);  // starts the interval anew
+  void SetOnTimer(THandler<void()> handler);  // starts the interval anew
 
  protected:
   void BeforeDestruction() noexcept override;
@@ -26,7 +25,7 @@ class TCRTimer : public TComponent {
 
   uint32_t FInterval = 1000;
   bool FEnabled = true;
-  std::function<void()> FOnTimer;
+  THandler<void()> FOnTimer;
 };
 
 }  // namespace tervak

@@ -2,6 +2,7 @@
 // a crash, a hang and a statement that is lost without an error are not.
 #include "runtime/threads.h"
 #include "universal/loader.h"
+#include "universal/ora_dump.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -86,6 +87,10 @@ class HandlersTest : public TUniversalTest {
   static void TearDownTestSuite() {
     Other = nullptr;
     TUniversalTest::TearDownTestSuite();
+  }
+
+  void TearDown() override {
+    while (WaitMainQueue(0)) ProcessMainQueue();  // what was freed in use goes
   }
 
   static void Prepare(TCast& cast, bool inBackground) {
@@ -356,6 +361,9 @@ TEST_F(HandlersTest, AnotherServerTakesOver) {
   };
   Other->Execute("delete from deeds");
   Connection.Options.LocalFailover = true;
+  Connection.AfterConnect = [](TCustomDAConnection& c) {
+    c.ExecuteSQL(u"delete from deeds where who = 'no'");
+  };
   for (const THandlerOfLoss& way : ways) {
     Connection.SetPooling(false);
     Connection.SetServer(FromUtf8(Server->Address()));
@@ -366,6 +374,17 @@ TEST_F(HandlersTest, AnotherServerTakesOver) {
     EXPECT_EQ(Connection.Server(), other);
   }
   EXPECT_EQ(Rows(u"select count(*) from deeds"), u"3");
+}
+
+TEST_F(HandlersTest, ADumpEndsWithItsStream) {
+  auto dump = New<TOraDump>();
+  auto stream = std::make_unique<TMemoryStream>();
+  dump->SetConnection(&Connection);
+  dump->OnBackupProgress = [&](auto&&...) {
+    dump.reset();
+    stream.reset();
+  };
+  EXPECT_THROW(dump->BackupToStream(*stream, u"select * from emp"), EAbort);
 }
 
 TEST_F(HandlersTest, AHandlerMayReplaceItself) {
