@@ -30,6 +30,13 @@ std::optional<TGuid> TryStrToGuid(StringView text) {
   return guid;
 }
 
+String InBraces(String text) {
+  if (text.size() < 2) return text;
+  if (text.front() != u'{') text.insert(0, 1, u'{');
+  if (text.back() != u'}') text += u'}';
+  return text;
+}
+
 String GuidToString(const TGuid& guid) {
   String result =
       u"{" + IntToHex(guid.D1, 8) + u"-" + IntToHex(guid.D2, 4) + u"-" + IntToHex(guid.D3, 4) + u"-";

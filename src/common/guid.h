@@ -17,6 +17,7 @@ struct TGuid {  // the first three groups are numbers in the machine's byte orde
 static_assert(sizeof(TGuid) == 16);
 
 std::optional<TGuid> TryStrToGuid(StringView text);
+String InBraces(String text);  // a GUID's text may come without them
 String GuidToString(const TGuid& guid);
 
 }  // namespace tervak

@@ -37,7 +37,11 @@ const D::TSetting D::Settings[] = {
 
 Own<TDAMapRules> TCustomDADataSet::MakeDataTypeMap() {
   return New<TDAMapRules>([this]() -> const TFieldTypeMap& { return GetFieldTypeMap(); },
-                          [this] { Close(); });
+                          [this] {
+                            Close();
+                            FieldDefs.Updated = false;
+                            if (FIRecordSet) FIRecordSet->NeedDescribe = true;
+                          });
 }
 
 void TCustomDADataSet::AfterConstruction() {

@@ -18,7 +18,7 @@ struct TDADataSetOptions::TRow {
 
 namespace {
 
-enum { nClosed = 1, nNewFields = 2 };  // the dataset is closed; its field definitions are outdated
+enum { nClosed = 1, nNewFields = 2 };  // the dataset is closed; its fields are to be described anew
 
 template <int PropId>
 void ToStore(TCRRecordSet& recordSet, const Variant& value) {
@@ -42,15 +42,15 @@ Variant ToVariant(T value) {
 const O::TRow O::Rows[] = {
     {&O::FSetFieldsReadOnly, ToStore<prSetFieldsReadOnly>},
     {&O::FLongStrings, ToStore<prLongStrings>, nClosed | nNewFields},
-    {&O::FFlatBuffers, ToStore<prFlatBuffers>, nClosed},
+    {&O::FFlatBuffers, ToStore<prFlatBuffers>, nClosed | nNewFields},
     {&O::FFullRefresh, ToStore<prFullRefresh>},
-    {&O::FDefaultValues, ToStore<prDefaultValues>, nClosed},
-    {&O::FExtendedFieldsInfo, ToStore<prExtendedFieldsInfo>, nClosed},
-    {&O::FInsertAllSetFields, ToStore<prInsertAllSetFields>, nClosed},
-    {&O::FFieldOrigins, ToStore<prFieldOrigins>, nClosed},
+    {&O::FDefaultValues, ToStore<prDefaultValues>, nClosed | nNewFields},
+    {&O::FExtendedFieldsInfo, ToStore<prExtendedFieldsInfo>, nClosed | nNewFields},
+    {&O::FInsertAllSetFields, ToStore<prInsertAllSetFields>, nClosed | nNewFields},
+    {&O::FFieldOrigins, ToStore<prFieldOrigins>, nClosed | nNewFields},
     {&O::FCompressBlobMode, ToStore<prCompressBlobMode>, nClosed | nNewFields},
-    {&O::FEnableBCD, ToCommand<prEnableBCD>, nClosed},
-    {&O::FEnableFMTBCD, ToCommand<prEnableFMTBCD>, nClosed},
+    {&O::FEnableBCD, ToCommand<prEnableBCD>, nClosed | nNewFields},
+    {&O::FEnableFMTBCD, ToCommand<prEnableFMTBCD>, nClosed | nNewFields},
     {&O::FTrimFixedChar, [](TCRRecordSet& r, const Variant& v) { r.SetTrimFixedChar(v.ToBoolean()); }},
     {&O::FTrimVarChar, [](TCRRecordSet& r, const Variant& v) { r.SetTrimVarChar(v.ToBoolean()); }},
     {&O::FSetEmptyStrToNull, [](TCRRecordSet& r, const Variant& v) { r.SetEmptyStrToNull = v.ToBoolean(); }},
@@ -81,7 +81,10 @@ void TDADataSetOptions::Set(T O::*option, T value) {
     if (row.Needs & nClosed) FDataSet.CheckInactive();
     this->*option = value;
     if (row.Push && FDataSet.RecordSet()) row.Push(*FDataSet.RecordSet(), ToVariant(value));
-    if (row.Needs & nNewFields) FDataSet.FieldDefs.Updated = false;
+    if (row.Needs & nNewFields) {
+      FDataSet.FieldDefs.Updated = false;
+      if (FDataSet.RecordSet()) FDataSet.RecordSet()->NeedDescribe = true;
+    }
     if (row.Changed) row.Changed(FDataSet);
   }
 }

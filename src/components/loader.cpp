@@ -1,5 +1,6 @@
 #include "components/loader.h"
 
+#include "recordstore/application_hooks.h"
 #include "runtime/dataset.h"
 
 namespace tervak {
@@ -158,6 +159,7 @@ void TDALoader::Load() {
     ReadColumns();
   else
     WriteColumns();
+  const TWait wait;
   WithEnd(
       [&] {
         loader.Prepare();

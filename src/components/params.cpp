@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "components/dataset.h"
-#include "runtime/timestamp_offset.h"
+#include "runtime/hex.h"
 
 namespace tervak {
 
@@ -146,12 +146,8 @@ TVarType KindOf(TFieldType type) {
 
 // As it is when the kind would cost digits: the provider keeps them, or refuses them.
 Variant Converted(const Variant& value, TVarType kind) {
-  if (kind == varSQLTimeStampOffset) {  // a time without an offset is the session's, which the provider knows
-    const String text = value.IsStr() ? value.ToString() : String();
-    StringView local = text;
-    if (!TakeUtcOffset(local)) kind = varSQLTimeStamp;
-  }
-  Variant made = value.ChangeType(kind);
+  if (kind == varSQLTimeStamp || kind == varSQLTimeStampOffset) return value;
+  const Variant made = value.ChangeType(kind);
   if (!made.IsNumeric() || made.Type() == varBoolean || (made.IsFloat() && value.IsFloat())) return made;
   // Most numbers need no decimals to tell: an integer fits, or was refused, and a double has 15 digits.
   if (value.IsOrdinal() && (made.IsOrdinal() || (made.IsFloat() && std::fabs(made.ToDouble()) < 1e15)))
@@ -188,6 +184,7 @@ template <class Self>
 String TTypedValue<Self>::AsString() const {
   Variant buffer;
   const Variant& value = Read(buffer);
+  if (value.Type() == varByteArray) return BinToHex(value.ByteArray());
   if (!value.IsClear() && !value.IsStr()) {
     if (This().DataType() == ftDate) return DateToStr(value.ToDate());
     if (This().DataType() == ftTime) return TimeToStr(value.ToDate());
@@ -498,8 +495,14 @@ void TDAParam::AssignFieldValue(const TField& field, const Variant& value) {
 void TDAParam::AssignField(TField& field) {
   AssignFieldValue(field, field.Value());
   Name = field.FieldName();
-  if (auto* const dataSet = dynamic_cast<TCustomDADataSet*>(field.DataSet()))
-    Name = dataSet->GetSQLInfo().NormalizeName(Name, dataSet->Options.QuoteNames());
+  auto* const dataSet = dynamic_cast<TCustomDADataSet*>(field.DataSet());
+  if (!dataSet) return;
+  Name = dataSet->GetSQLInfo().NormalizeName(Name, dataSet->Options.QuoteNames());
+  if (field.DataType() != ftTimeStamp || IsNull() || field.FieldNo() <= 0) return;
+  // With the offset and the digits that the field does not show.
+  const TCRRecordSet::TExactValue exact =
+      dataSet->RecordSet()->GetExactValue(dataSet->GetFieldDesc(field), dataSet->GetActiveRecBuf());
+  if (!exact.Text.empty()) SetValue(exact.Text);
 }
 
 void TDAParam::Assign(const TPersistent& source) {

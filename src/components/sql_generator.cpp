@@ -46,7 +46,7 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
     if (FDataSet.InCacheProcessing()) return data.GetBlob(&field, oldBuf) != data.GetBlob(&field, newBuf);
     return data.GetBlob(&field, newBuf)->HasRollback();
   }
-  if (field.IsObject()) {  // by its attributes
+  if (field.IsObject() && field.DataType() != dtXML) {  // by its attributes; XML is one text
     for (const TFieldDesc* child : data.Fields())
       if (child->ParentField() == &field && IsFieldModified(*child, oldBuf, newBuf)) return true;
     return data.GetNull(&field, oldBuf) != data.GetNull(&field, newBuf);

@@ -63,6 +63,11 @@ bool TOCIRecordSet::GetProp(int propId, Variant& value) {
     case prHideRowId:
       value = FHideRowId;
       return true;
+    case prHasObjectFields:
+      value = false;
+      for (const TFieldDesc* field : *FFields)
+        if (field->IsObject()) value = true;
+      return true;
   }
   return TCRRecordSet::GetProp(propId, value);
 }

@@ -89,6 +89,8 @@ class TOCIRecordSet : public TCRRecordSet {
   void PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue = false) override;
   void GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest,
                     bool needConvert) override;
+  void PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const void* source, uint16_t len,
+                    bool needConvert, bool isDatabaseValue) override;
   int CompareValues(const TFieldValue& a, const TFieldValue& b, TValueCompareOptions options) override;
   TExactValue GetExactValue(const TFieldDesc* field, const uint8_t* recBuf) override;
   Variant GetLongNumber(const TFieldDesc* field, const uint8_t* recBuf) override;
@@ -168,6 +170,7 @@ class TOCIRecordSet : public TCRRecordSet {
   TColumnInfo DescribeColumn(OCIHandle stmt, uint32_t position);
   void SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column);
   void SetLength(TOCIFieldDesc& field, const TColumnInfo& column, TDataTypeCode type, TDataTypeCode subType);
+  static TColumnInfo DescribeAttribute(const TAttribute& attribute, uint16_t& dbType);
   void SetAttributeFieldType(TOCIFieldDesc& field);
   int GetNlsFormatLength(TNlsParamType param, int fractionDigits);
 
@@ -185,6 +188,7 @@ class TOCIRecordSet : public TCRRecordSet {
   std::optional<TOCINumberValue> ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
   std::optional<TOCINumberValue> AttributeNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
   void PutAttributeNumber(const TOCIFieldDesc& field, uint8_t* recBuf, const Variant& value);
+  std::optional<TOCIDateTime> ExactTime(const TOCIFieldDesc& field, const uint8_t* recBuf);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);
   void ConvertColumn(const TFetchColumn& column, TBlockHeader* block, int rows);

@@ -154,6 +154,11 @@ int TimeTextLength(TDataTypeCode subType, int fractionDigits) {
   return 19 + (fractionDigits > 0 ? 1 + fractionDigits : 0) + (subType == dtTimeStamp ? 0 : 7);
 }
 
+// Files are the server's own, and no statement takes what the others show.
+bool IsReadOnlyType(uint16_t dbType) {
+  return dbType == odBFile || dbType == odCFile || dbType == odAnyData || dbType == odReference;
+}
+
 uint16_t Limit(int64_t value, int most = 65535) {
   return static_cast<uint16_t>(std::clamp<int64_t>(value, 0, most));
 }
@@ -303,53 +308,104 @@ void TOCIRecordSet::SetFieldType(TOCIFieldDesc& field, const TColumnInfo& column
   field.SetSubDataType(subType);
   field.Fixed = field.DBType == odChar || field.DBType == odNChar;
   field.Size = RecordSetClass().GetBufferSize(type, field.Length);
-  // Files are the server's own, and no statement takes what the others show.
-  field.ReadOnly = type == dtBFile || type == dtCFile || type == dtAnyData || subType == dtReference ||
-                   (IsObjectType(type) && command.Connection().Options().DisconnectMode);
+  field.ReadOnly =
+      IsReadOnlyType(field.DBType) || (IsObjectType(type) && command.Connection().Options().DisconnectMode);
 }
 
-// REFs show their digits. Numbers, times and intervals look as columns of them do.
+// As type rules know a column of it.
+TOCIRecordSet::TColumnInfo TOCIRecordSet::DescribeAttribute(const TAttribute& attribute, uint16_t& dbType) {
+  TColumnInfo column;
+  column.Length = attribute.CharLength;
+  switch (attribute.DataType) {
+    case dtString:
+    case dtWideString:
+      column.National = attribute.SubDataType == dtNString || attribute.SubDataType == dtNWideString;
+      dbType = attribute.SubDataType == 0 ? odRaw
+               : attribute.Fixed          ? (column.National ? odNChar : odChar)
+                                          : (column.National ? odNVarchar2 : odVarchar2);
+      if (dbType == odRaw) column.Length /= 2;  // digits
+      break;
+    case dtInt32:
+    case dtInt64:
+    case dtFloat:
+      if (IsBinaryReal(attribute.SubDataType)) {
+        dbType = attribute.SubDataType == dtBinaryFloat ? odBinaryFloat : odBinaryDouble;
+        break;
+      }
+      dbType = odNumber;
+      column.Length = attribute.Length ? attribute.Length : kUnlimited;
+      column.Scale = !attribute.Length && (attribute.Scale == 0 || attribute.Scale > kUnlimited)
+                         ? kUnlimited
+                         : attribute.Scale;
+      break;
+    case dtOraClob:
+    case dtWideOraClob:
+      column.National = attribute.SubDataType == dtNClob;
+      dbType = column.National ? odNClob : odClob;
+      break;
+    default:
+      dbType = FindOraTypeByValue(attribute.DataType)->DBType;
+  }
+  return column;
+}
+
+// Values of objects have forms of their own, but look as columns of their types do. REFs show their digits.
 void TOCIRecordSet::SetAttributeFieldType(TOCIFieldDesc& field) {
   const TObjectType& owner = *field.ParentField()->ObjectType();
   const TAttribute& attribute =
       *(owner.DataType == dtObject ? owner.FindAttribute(field.Name()) : owner.GetAttribute(0));
+  const TColumnInfo column = DescribeAttribute(attribute, field.DBType);
+  field.DBLength = column.Length;
+  field.DBScale = column.Scale;
+  field.National = column.National;
+  field.ReadOnly |= IsReadOnlyType(field.DBType);
+
+  const TFetchConverter* const rule =
+      GetMapRuleConverter(field.Name(), field.DBType, column.Length, column.Scale);
   const auto& options = Command().Options();
   const TOCIOptions& connection = Command().Connection().Options();
+  const TDataTypeCode text = connection.UseUnicode ? dtWideString : dtString;
   const auto setType = [&](TDataTypeCode type, size_t length = 0) {
     field.SetDataType(type);
     field.Length = Limit(static_cast<int64_t>(length));
     field.Size = RecordSetClass().GetBufferSize(type, field.Length);
   };
-  if (IsOraTime(attribute.DataType) && connection.EnableSQLTimeStamp)
-    return setType(attribute.DataType == dtTimeStampTZ ? dtSQLTimeStampOffset : dtSQLTimeStamp);
-  const TDataTypeCode text = connection.UseUnicode ? dtWideString : dtString;
-  if (IsOraInterval(attribute.DataType) && connection.IntervalAsString)
-    return setType(text, RecordTextLength(attribute));
-  if (attribute.DataType == dtReference) {
-    field.ReadOnly = true;
-    return setType(text, RecordTextLength(attribute));
-  }
-  if (attribute.DataType != dtInt32 && attribute.DataType != dtInt64 && attribute.DataType != dtFloat) return;
-  bool asText = options.FieldsAsString;
-  if (!IsBinaryReal(attribute.SubDataType)) {
-    TColumnInfo column;
-    column.Length = attribute.Length ? attribute.Length : kUnlimited;
-    const bool anyScale = !attribute.Length && (attribute.Scale == 0 || attribute.Scale > kUnlimited);
-    column.Scale = anyScale ? kUnlimited : attribute.Scale;
-    field.DBType = odNumber;
-    field.DBLength = column.Length;
-    field.DBScale = column.Scale;
-    // A rule for another type than a double converts the text, which has every digit.
-    const TFetchConverter* const rule =
-        GetMapRuleConverter(field.Name(), odNumber, column.Length, column.Scale);
-    const TDataTypeCode type = Command().GetDataType(odNumber, column.Length, column.Scale, true);
-    if (!rule && (type == dtInt64 || type == dtBCD || type == dtFMTBCD)) {
-      setType(type);
-      return SetLength(field, column, type, dtNumber);
+  const auto setText = [&] { setType(text, RecordTextLength(attribute)); };
+  switch (field.DBType) {
+    case odTimeStamp:
+    case odTimeStampTZ:
+    case odTimeStampLTZ:
+      if (connection.EnableSQLTimeStamp)
+        setType(field.DBType == odTimeStampTZ ? dtSQLTimeStampOffset : dtSQLTimeStamp);
+      return;
+    case odIntervalYM:
+    case odIntervalDS:
+      if (connection.IntervalAsString) setText();
+      return;
+    case odReference:
+      return setText();
+    case odXML:
+      if (!rule) setType(connection.UseUnicode ? dtWideMemo : dtMemo);
+      return;
+    case odRaw:
+      if (FindMapRuleForField(field.Name(), odRaw, column.Length, column.Scale))
+        setType(dtVarBytes, static_cast<size_t>(column.Length));
+      return;
+    case odBinaryFloat:
+    case odBinaryDouble:
+      if (options.FieldsAsString) setText();
+      return;
+    case odNumber: {
+      // A rule for another type than a double converts the text, which has every digit.
+      const TDataTypeCode type = Command().GetDataType(odNumber, column.Length, column.Scale, true);
+      if (!rule && (type == dtInt64 || type == dtBCD || type == dtFMTBCD)) {
+        setType(type);
+        SetLength(field, column, type, dtNumber);
+      } else if (options.FieldsAsString || options.NumberAsString || (rule && rule->FetchType != dtFloat)) {
+        setText();
+      }
     }
-    asText |= options.NumberAsString || (rule && rule->FetchType != dtFloat);
   }
-  if (asText) setType(text, RecordTextLength(attribute));
 }
 
 // The only query that a block opens a cursor for; empty when it opens others, too.

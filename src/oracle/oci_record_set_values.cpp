@@ -7,6 +7,7 @@
 #include "oracle/ora_number.h"
 #include "oracle/ora_object.h"
 #include "oracle/ora_time.h"
+#include "oratypes/zones.h"
 
 namespace tervak {
 
@@ -105,7 +106,9 @@ bool IsLong(const TOCINumberValue& number) {
 bool LosesDigits(const TCRFieldDesc& field) {
   if (field.DataType() == dtFloat)
     return (field.DBType == odNumber || field.DBType == odFloat) && field.DBLength > kDoubleDigits;
-  return field.DataType() == dtSQLTimeStamp && (field.DBType == odTimeStampTZ || field.DBScale > 3);
+  const bool isTime = field.DataType() == dtSQLTimeStamp || field.DataType() == dtSQLTimeStampOffset;
+  return isTime &&
+         (field.DBScale > 3 || (field.DBType == odTimeStampTZ && field.DataType() == dtSQLTimeStamp));
 }
 
 }  // namespace
@@ -118,7 +121,8 @@ void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
 }
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
-  if (value.DescriptorType() == dtypeTimestampTZ || DecodeDateTime(value.Value()).Nanoseconds % 1000000 != 0)
+  const bool losesZone = value.DescriptorType() == dtypeTimestampTZ && field.DataType() == dtSQLTimeStamp;
+  if (losesZone || DecodeDateTime(value.Value()).Nanoseconds % 1000000 != 0)
     Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(value));
 }
 
@@ -140,6 +144,39 @@ std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& f
   const auto value = FExactNumbers.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
   if (!value || value->Rounded != Marshal::Read<double>(recBuf, field.DataOffset)) return std::nullopt;
   return value->Number;
+}
+
+// Another date and time in the zone of a value.
+static TOCIDateTime InZoneOf(const TOCIDateTime& value, const TSQLTimeStamp& local) {
+  const std::span<const uint8_t> bytes = value.Value();
+  TOCIDateTime moved(dtypeTimestampTZ);
+  const auto set = [&](int offset) {
+    moved.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
+                    local.Fractions * 1000000, offset);
+  };
+  int hour = 0, minute = 0;
+  value.GetTimeZoneOffset(hour, minute);
+  set(0);
+  const int region = bytes[11] & 0x80 ? FindTimeZone(bytes[11], bytes[12]) : -1;
+  set(region < 0 ? hour * 60 + minute : GetLocalRegionOffset(moved.Value(), region));
+  return moved;
+}
+
+// With what the record has no room for. A date and time that was set without an offset keeps the one of the value
+// before.
+std::optional<TOCIDateTime> TOCIRecordSet::ExactTime(const TOCIFieldDesc& field, const uint8_t* recBuf) {
+  const auto time = FExactTimes.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
+  if (!time) return std::nullopt;
+  const bool isZoned = time->DescriptorType() == dtypeTimestampTZ;
+  const auto rounded = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
+  const bool isSame = ToSQLTimeStamp(*time) == rounded;
+  if (field.DataType() == dtSQLTimeStamp)
+    return isSame ? time : isZoned ? std::optional(InZoneOf(*time, rounded)) : std::nullopt;
+  const int offset = Marshal::Read<TSQLTimeStampOffset>(recBuf, field.DataOffset).Offset();
+  const TDateTimeFields f = time->Fields();
+  TOCIDateTime zoned(dtypeTimestampTZ);
+  zoned.Construct(f.Year, f.Month, f.Day, f.Hour, f.Minute, f.Second, f.Nanoseconds, offset);
+  return isSame ? std::optional(zoned) : std::nullopt;
 }
 
 bool TOCIRecordSet::MayHaveLongNumber(const TFieldDesc* desc, const uint8_t* recBuf) {
@@ -191,7 +228,7 @@ void TOCIRecordSet::PutAttributeNumber(const TOCIFieldDesc& field, uint8_t* recB
   PutChildField(&field, recBuf, {text.data(), static_cast<int>(text.size()), dtWideString});
 }
 
-static TCRRecordSet::TExactValue ExactTime(const TOCIDateTime& value) {
+static TCRRecordSet::TExactValue ExactTimeText(const TOCIDateTime& value) {
   const bool zoned = value.DescriptorType() == dtypeTimestampTZ;
   return {TrimLeft(
               value.ToString(zoned ? u"SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM" : u"SYYYY-MM-DD HH24:MI:SS.FF", 9)),
@@ -206,26 +243,25 @@ TCRRecordSet::TExactValue TOCIRecordSet::GetExactValue(const TFieldDesc* desc, c
   if (isObject) {
     const uint8_t* const value = recBuf + field.DataOffset;
     if (type == dtNumber) return {ObjectAt<TOraNumber>(value).GetAsString(), dtFMTBCD};
-    return ExactTime(ObjectAt<TOraTimeStamp>(value).Value());
+    return ExactTimeText(ObjectAt<TOraTimeStamp>(value).Value());
   }
   if (type == dtFloat) {
     const auto number = ExactNumber(field, recBuf);
     return number ? TExactValue{OraNumberToStr(number->Bytes()), dtFMTBCD} : TExactValue();
   }
-  const auto time = FExactTimes.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
-  if (!time || ToSQLTimeStamp(*time) != Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset)) return {};
-  return ExactTime(*time);
+  const auto time = ExactTime(field, recBuf);
+  return time ? ExactTimeText(*time) : TExactValue();
 }
 
 void TOCIRecordSet::TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source,
                               const TFieldDesc* column, uint8_t* row) {
   TCRRecordSet::TakeField(field, recBuf, source, column, row);
   const auto& to = static_cast<const TOCIFieldDesc&>(*field);
-  if (to.ExactOffset < 0 || field->DataType() != dtSQLTimeStamp) return;
+  if (to.ExactOffset < 0 || field->DataType() == dtFloat) return;
   Marshal::Write<uint32_t>(recBuf, to.ExactOffset, 0);
   auto* const other = dynamic_cast<TOCIRecordSet*>(&source);
   const int offset = static_cast<const TOCIFieldDesc*>(column)->ExactOffset;
-  if (!other || column->DataType() != dtSQLTimeStamp || offset < 0) return;
+  if (!other || column->DataType() != field->DataType() || offset < 0) return;
   if (const auto time = other->FExactTimes.Find(Marshal::Read<uint32_t>(row, offset)))
     KeepExactValue(to, recBuf, *time);
 }
@@ -338,6 +374,13 @@ void TOCIRecordSet::GetFieldData(const TFieldDesc* field, const uint8_t* data, u
   if (field->DataType() != dtAnyData)
     return TCRRecordSet::GetFieldData(field, data, dataLen, dest, needConvert);
   *static_cast<Variant*>(dest) = ObjectAt<TOraAnyData>(data).GetAsFieldValue();
+}
+
+void TOCIRecordSet::PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const void* source,
+                                 uint16_t len, bool needConvert, bool isDatabaseValue) {
+  if (field->DataType() != dtAnyData)
+    return TCRRecordSet::PutFieldData(field, slot, source, len, needConvert, isDatabaseValue);
+  ObjectAt<TOraAnyData>(slot.Data).SetAsVariant(*static_cast<const Variant*>(source));
 }
 
 void TOCIRecordSet::PutDataAsVariant(const TFieldSlot& slot, const Variant& value, bool isDatabaseValue) {

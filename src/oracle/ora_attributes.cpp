@@ -142,6 +142,7 @@ static bool IsPlainForm(TDataTypeCode type) {
   switch (type) {
     case dtString:
     case dtWideString:
+    case dtVarBytes:
     case dtInt32:
     case dtInt64:
     case dtFloat:
@@ -175,6 +176,9 @@ void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
     value.Data = value.Buffer.data();
     value.Len = static_cast<uint16_t>(text.size());
   };
+  if (value.DataType == dtMemo || value.DataType == dtWideMemo)
+    return give(static_cast<TSharedObject*>(
+        &dynamic_cast<TOraXML&>(*place.Object()).Memo(value.DataType == dtWideMemo)));
   if (!IsPlainForm(value.DataType)) return give(place.Object());
   if (value.IsNull) return;
   const bool isInterval = IsOraInterval(place.Attribute->DataType);
@@ -187,6 +191,13 @@ void TOraObject::GetAttributeValue(StringView path, TFieldValue& value) {
       return giveText(WideToAnsi(text()));
     case dtWideString:
       return giveText(text());
+    case dtVarBytes: {
+      TNetString& bytes = *place.Slot->As<TNetString>();
+      value.Buffer = BufferToBytes(bytes.GetPtr(), bytes.GetSize());
+      value.Data = value.Buffer.data();
+      value.Len = static_cast<uint16_t>(value.Buffer.size());
+      return;
+    }
     case dtSQLTimeStamp:
       return give(dynamic_cast<TOraTimeStamp&>(*place.Object()).GetAsSQLTimeStamp());
     case dtSQLTimeStampOffset:
@@ -224,6 +235,11 @@ void TOraObject::SetAttributeValue(StringView path, const TFieldValue& value) {
       CopyBuffer(value.Data, text.data(), 2 * ptrdiff_t{value.Len});
       return write(text);
     }
+    case dtVarBytes:
+      return place.WriteString(BinToHex({value.Data, value.Len}));
+    case dtMemo:
+    case dtWideMemo:
+      return;  // XML, which was changed in its place
     case dtSQLTimeStamp:
       return dynamic_cast<TOraTimeStamp&>(*place.Object())
           .SetAsSQLTimeStamp(Marshal::Read<TSQLTimeStamp>(value.Data));

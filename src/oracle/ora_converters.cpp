@@ -154,11 +154,10 @@ void TOraConverterManager::AddFetchRules() {
   for (const auto& [dbType, ownType] : {std::pair{odTimeStamp, dtTimeStamp},
                                         {odTimeStampTZ, dtTimeStampTZ},
                                         {odTimeStampLTZ, dtTimeStampLTZ}}) {
-    add({dbType, {dtTime, dtDate, dtDateTime}, dtDateTime});
     add({dbType, {dtTimeStamp, dtTimeStampTZ, dtTimeStampLTZ}, ownType});
     add({dbType,
-         {dtSQLTimeStamp, dtString, dtExtString, dtWideString, dtExtWideString, dtBytes, dtVarBytes,
-          dtExtVarBytes},
+         {dtTime, dtDate, dtDateTime, dtSQLTimeStamp, dtString, dtExtString, dtWideString, dtExtWideString,
+          dtBytes, dtVarBytes, dtExtVarBytes},
          dtSQLTimeStamp});
   }
   for (const uint16_t zoned : {odTimeStampTZ, odTimeStampLTZ})

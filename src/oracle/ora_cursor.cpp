@@ -19,7 +19,8 @@ void TOraCursor::Attach(Ref<TOCISvcCtx> svcCtx) {
 
 OCIHandle TOraCursor::GetOCIStmt() {
   if (FhOCIStmt) return FhOCIStmt;
-  Assert(static_cast<bool>(FSvcCtx), "The cursor has no session");
+  if (!FSvcCtx)
+    throw Exception(u"The cursor was closed with its session. Run the statement that opens it again");
   CallServer(*FSvcCtx, [&] {
     return FSvcCtx->OCI8().OCIHandleAlloc(FSvcCtx->hOCIEnv(), &FhOCIStmt, OCI_HTYPE_STMT, 0, nullptr);
   }).Check();

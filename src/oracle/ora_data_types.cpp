@@ -53,6 +53,13 @@ const TOraTypeInfo* FindOraType(uint16_t dbType) {
   return nullptr;
 }
 
+const TOraTypeInfo* FindOraTypeByValue(TDataTypeCode dataType) {
+  if (dataType == dtArray || dataType == dtTable) dataType = dtObject;
+  for (const TOraTypeInfo& type : kTypes)
+    if (type.DataType == dataType) return &type;
+  return nullptr;
+}
+
 const TOraTypeInfo* FindOraTypeByCode(uint16_t code, TDataTypeCode objectDataType, bool isNational) {
   if (code == 0) return nullptr;
   const TOraTypeInfo* found = nullptr;

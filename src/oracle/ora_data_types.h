@@ -76,7 +76,8 @@ struct TOraTypeInfo : TDBTypeInfo {
   uint16_t Codes[2];       // by which the server calls it, in descriptions and in rows: TOraValueType
   bool National = false;   // a type of the national character set, which shares its code with another
 };
-const TOraTypeInfo* FindOraType(uint16_t dbType);  // null: unknown
+const TOraTypeInfo* FindOraType(uint16_t dbType);                // null: unknown
+const TOraTypeInfo* FindOraTypeByValue(TDataTypeCode dataType);  // the first whose values are of that type
 // `objectDataType` tells object types apart.
 const TOraTypeInfo* FindOraTypeByCode(uint16_t code, TDataTypeCode objectDataType = dtObject,
                                       bool isNational = false);

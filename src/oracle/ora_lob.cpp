@@ -130,11 +130,17 @@ int32_t TOraLob::ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint
   return status;
 }
 
+// Of a value that is still to be read.
+void TOraLob::CheckLocator() const {
+  if (!IsInit())
+    throw Exception(
+        u"The large value was not read before its connection closed. Read it earlier, or open the dataset "
+        u"without DeferredLobRead");
+}
+
 void TOraLob::ReadLob() {
-  if (!IsInit()) {
-    if (FNeedRead) throw Exception(u"Lob locator should be inited");  // the server has taken it back
-    return;
-  }
+  if (FNeedRead) CheckLocator();
+  if (!IsInit()) return;
   const uint64_t length = LengthLob();
   const bool exact = !IsText() || FIsUnicode;  // the size in bytes is known beforehand
   uint64_t left = length * (FIsUnicode ? 2 : 1);
@@ -162,6 +168,7 @@ void TOraLob::ReadLob() {
 
 void TOraLob::ReadPieces(const std::function<void(StringView)>& take) {
   if (!FNeedRead || IsRollbackUsed()) return take(GetAsWideString());
+  CheckLocator();
   constexpr uint32_t kPiece = 256 << 10;  // characters
   const uint32_t length = LengthLob();
   String piece;
@@ -223,6 +230,7 @@ uint32_t TOraLob::Read(uint32_t position, uint32_t count, void* dest) {
 
 uint32_t TOraLob::GetSize() {
   if (FNeedRead && !IsRollbackUsed() && !MayBeCompressed) {
+    CheckLocator();
     if (!IsText()) return LengthLob();
     if (FIsUnicode) return 2 * LengthLob();
     if (Encoding::Default().IsSingleByte()) return LengthLob();

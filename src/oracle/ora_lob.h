@@ -94,6 +94,7 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   bool IsText() const { return FLobType != ltBlob; }
   uint16_t Charset() const;  // of transfers
   uint8_t Form() const;
+  void CheckLocator() const;
   template <class T>
   T Ask(const TOCIEntry<int32_t(OCIHandle, OCIHandle, OCIHandle, T*)> TOCI8API::*question) const;
   int32_t ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint32_t size, uint8_t piece,

@@ -33,6 +33,20 @@ String WithoutExponent(StringView text) {
   return digits;
 }
 
+// "1,234,567.8" is "1234567.8". Marks that stand elsewhere stay in the text, which then does not parse.
+String WithoutThousands(StringView text) {
+  const String whole = String(u"0123456789") + FormatSettings.ThousandSeparator;
+  const size_t begin = std::min(text.find_first_of(whole), text.size());
+  const size_t end = std::min(text.find_first_not_of(whole, begin), text.size());
+  String plain(text.substr(0, begin));
+  for (size_t i = begin; i < end; ++i) {
+    const bool isMark = text[i] == FormatSettings.ThousandSeparator;
+    if (isMark != ((end - i) % 4 == 0)) return String(text);
+    if (!isMark) plain += text[i];
+  }
+  return plain.append(text.substr(end));
+}
+
 }  // namespace
 
 String OraNumberToStr(std::span<const uint8_t> number) {
@@ -49,16 +63,7 @@ TOCINumberValue StrToOraNumber(StringView text) {
   if (text.empty()) return {};
   if (text == u"~") return kInfinity;
   if (text == u"-~") return kMinusInfinity;
-  String plain = WithoutExponent(text);
-  // Groups of thousands may be marked, in front of the decimal separator.
-  const size_t whole = std::min(plain.find(FormatSettings.DecimalSeparator), plain.size());
-  const size_t digit = plain.find_first_of(u"0123456789");
-  if (digit < whole) {
-    const auto begin = plain.begin() + static_cast<ptrdiff_t>(digit);
-    const auto end = plain.begin() + static_cast<ptrdiff_t>(whole);
-    plain.erase(std::remove(begin, end, FormatSettings.ThousandSeparator), end);
-  }
-  return TOCINumber::Parse(plain);
+  return TOCINumber::Parse(WithoutExponent(text));
 }
 
 Variant OraNumberToDecimal(std::span<const uint8_t> number) {
@@ -77,6 +82,6 @@ Variant OraNumberToVariant(std::span<const uint8_t> number) {
 }
 
 String TOraNumber::GetAsString() const { return OraNumberToStr(Value.Bytes()); }
-void TOraNumber::SetAsString(StringView text) { Value = StrToOraNumber(text); }
+void TOraNumber::SetAsString(StringView text) { Value = StrToOraNumber(WithoutThousands(text)); }
 
 }  // namespace tervak

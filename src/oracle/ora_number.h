@@ -27,7 +27,7 @@ class TOraNumber : public TSharedObject, public TOraValue {
   }
 
   String GetAsString() const;  // every digit, no exponent; "~" and "-~" are the infinities
-  // Also takes an exponent. "" is null; what is no number raises and leaves the value as it was.
+  // Also takes an exponent, and marks between thousands. "" is null; what is no number raises and leaves the value as it was.
   void SetAsString(StringView text);
   // Both without the fraction; ERangeError when they have no room.
   int64_t GetAsLargeInt() const { return TOCINumber::ToInt(Value.Bytes()); }
@@ -42,7 +42,8 @@ class TOraNumber : public TSharedObject, public TOraValue {
   TOCINumberValue Value;  // binds and defines work on it directly, as external type 6
 };
 
-// The texts of TOraNumber for a value that has no object.
+// The texts of TOraNumber for a value that has no object. None is read with marks between thousands, where a
+// comma for the decimal point would be lost.
 String OraNumberToStr(std::span<const uint8_t> number);
 TOCINumberValue StrToOraNumber(StringView text);
 Variant OraNumberToDecimal(std::span<const uint8_t> number);  // a TBcd; its text when that has too few digits

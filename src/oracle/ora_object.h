@@ -11,6 +11,7 @@
 #include "oracle/ora_value.h"
 #include "oranet/net_object.h"
 #include "oratypes/datetime_value.h"
+#include "recordstore/blob.h"
 #include "runtime/datetime.h"
 #include "runtime/variant.h"
 
@@ -187,13 +188,14 @@ class TOraRef : public TOraObject {
 class TOraXML : public TOraObject {
  public:
   using TOraObject::TOraObject;
-  const String& GetAsString() const { return FText; }
+  String GetAsString() const { return FMemo ? FMemo->GetAsWideString() : FText; }
   void SetAsString(String value);
+  TBlob& Memo(bool isUnicode);  // the text as a field of an object has it; changes reach the value
 
   void SetOCISvcCtx(Ref<TOCISvcCtx> value) override;
   void BeforeBind() override;
   void AfterFetch() override;
-  bool GetIsNull() override { return FText.empty(); }
+  bool GetIsNull() override { return FMemo ? FMemo->GetSize() == 0 : FText.empty(); }
   void SetIsNull(bool value) override;
   void Assign(TOraObject& source) override;
 
@@ -203,6 +205,7 @@ class TOraXML : public TOraObject {
 
  private:
   String FText;
+  Ref<TBlob> FMemo;  // has the text, once somebody has asked for it
   bool FChanged = false;
 };
 

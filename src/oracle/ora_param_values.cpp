@@ -115,6 +115,7 @@ void PutIntoObject(TSharedObject& object, TDataTypeCode dataType, const Variant&
   if (auto* xml = dynamic_cast<TOraXML*>(&object)) return xml->SetAsString(value.ToString());
   if (auto* any = dynamic_cast<TOraAnyData*>(&object)) return any->SetAsVariant(value);
   if (auto* number = dynamic_cast<TOraNumber*>(&object)) {
+    if (value.IsStr()) return number->SetAsString(value.ToString());
     number->Value = ToNumber(value, dataType);
     return;
   }

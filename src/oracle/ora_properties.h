@@ -62,6 +62,7 @@ enum TOraPropertyId : int {
   prAutoClose = 1003,        // the cursor closes once every row is fetched
   prDeferredLobRead = 1007,  // LOBs are read when they are first needed
   prHideRowId = 1069,        // kept for the layers above
+  prHasObjectFields = 1032,  // of any kind that IsObjectType tells; cannot be set
 
   // Of the layers above: pool, dataset service
   prPoolingType = 1102,

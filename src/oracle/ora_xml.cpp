@@ -11,8 +11,18 @@ void TOraXML::CheckType() const {
 }
 
 void TOraXML::SetAsString(String value) {
+  if (FMemo) FMemo->SetAsWideString(value);
   FText = std::move(value);
   FChanged = true;
+}
+
+TBlob& TOraXML::Memo(bool isUnicode) {
+  if (!FMemo) {
+    Ref<TBlob> memo = NewShared<TBlob>(isUnicode);
+    if (!FText.empty()) memo->SetAsWideString(FText);
+    FMemo = std::move(memo);
+  }
+  return *FMemo;
 }
 
 void TOraXML::SetIsNull(bool value) {
@@ -22,11 +32,12 @@ void TOraXML::SetIsNull(bool value) {
 void TOraXML::Assign(TOraObject& source) {
   auto* const xml = dynamic_cast<TOraXML*>(&source);
   if (!xml) throw EConvertError(u"Cannot convert type to XML");
-  SetAsString(xml->FText);
+  SetAsString(xml->GetAsString());
 }
 
 void TOraXML::AfterFetch() {
   FText.clear();
+  FMemo = nullptr;
   FChanged = false;
   if (TOraObject::GetIsNull()) return;
   CallDirect(CheckSvcCtx(), [&](TNetSession&) {
@@ -44,6 +55,11 @@ void TOraXML::SetOCISvcCtx(Ref<TOCISvcCtx> value) {
 void TOraXML::BeforeBind() {
   constexpr size_t kLongest = 4000;
   TNetObject& instance = CheckAlloc();
+  if (FMemo)
+    if (String text = FMemo->GetAsWideString(); text != FText) {
+      FText = std::move(text);
+      FChanged = true;
+    }
   if (!std::exchange(FChanged, false)) return;
   instance.Clear();
   if (FText.empty()) return;

@@ -107,27 +107,110 @@ TProcPlace FindProcedure(TCRConnection& connection, const String& procedure) {
   return {params[1].GetValue().ToString(), params[2].GetValue().ToString(), params[3].GetValue().ToString()};
 }
 
-std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const String& procedure, int overload) {
-  const TProcPlace place = FindProcedure(connection, procedure);
-  const Own<TCRRecordSet> data = connection.GetRecordSetClass().Make();
+// A query on the arguments of a subprogram, as the dictionary has them.
+Own<TCRRecordSet> OpenArguments(TCRConnection& connection, const String& columns, const TProcPlace& place,
+                                const String& condition) {
+  Own<TCRRecordSet> data = connection.GetRecordSetClass().Make();
   data->SetConnection(&connection);
   data->SetProp(prFetchAll, true);
-  data->SetCommandSQL(Format(
-      uR"(select ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME, CHARACTER_SET_NAME from SYS.ALL_ARGUMENTS
-          where OWNER = %s and PACKAGE_NAME %s and OBJECT_NAME = %s and nvl(OVERLOAD, 1) = %d and DATA_LEVEL = 0
-          order by POSITION)",
-      QuotedStr(place.Owner), place.Package.empty() ? String(u"is null") : u"= " + QuotedStr(place.Package),
-      QuotedStr(place.Name), overload));
+  data->SetCommandSQL(u"select " + columns + u" from SYS.ALL_ARGUMENTS where OWNER = " +
+                      QuotedStr(place.Owner) + u" and PACKAGE_NAME " +
+                      (place.Package.empty() ? u"is null" : u"= " + QuotedStr(place.Package)) +
+                      u" and OBJECT_NAME = " + QuotedStr(place.Name) + condition);
   data->Open();
+  return data;
+}
+
+template <class F>  // each(text), where text(column) reads the row
+void ForRows(TCRRecordSet& data, F&& each) {
+  RecBufHolder record(data);
+  for (data.GetNextRecord(record); !data.GetEOF(); data.GetNextRecord(record))
+    each([&](int column) { return data.GetFieldAsVariant(data.Fields()[column], record).ToString(); });
+}
+
+std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const TProcPlace& place, int overload) {
+  const Own<TCRRecordSet> data =
+      OpenArguments(connection, u"ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME, CHARACTER_SET_NAME", place,
+                    Format(u" and nvl(OVERLOAD, 1) = %d and DATA_LEVEL = 0 order by POSITION", overload));
   std::vector<TArgumentType> arguments;
-  RecBufHolder record(*data);
-  for (data->GetNextRecord(record); !data->GetEOF(); data->GetNextRecord(record)) {
-    const auto text = [&](int column) {
-      return data->GetFieldAsVariant(data->Fields()[column], record).ToString();
-    };
+  ForRows(*data, [&](auto text) {
     arguments.push_back({text(0), text(1), text(2), text(3) == u"NCHAR_CS"});
-  }
+  });
   return arguments;
+}
+
+// --- Methods of object types, which DBMS_DESCRIBE does not know
+
+// "TYPE.METHOD", also with a schema. Nothing when there is no such type.
+std::optional<TProcPlace> FindMethod(TCRConnection& connection, const String& name) {
+  const size_t dot = name.rfind(u'.');
+  if (dot == String::npos) return std::nullopt;
+  std::optional<TProcPlace> place;
+  Quietly([&] {
+    const auto type =
+        ObjectTypes().FindType(*static_cast<TOCIConnection&>(connection).SvcCtx(), name.substr(0, dot));
+    place = {type->Descriptor().Schema, type->Descriptor().Name,
+             OracleSQLInfo().NormalizeName(name.substr(dot + 1), false, true)};
+  });
+  return place;
+}
+
+// As DBMS_DESCRIBE numbers them.
+int CodeOfType(const String& name) {
+  static constexpr std::pair<StringView, int> codes[] = {{u"VARCHAR2", 1},
+                                                         {u"NVARCHAR2", 1},
+                                                         {u"NUMBER", 2},
+                                                         {u"FLOAT", 2},
+                                                         {u"INTEGER", 2},
+                                                         {u"BINARY_INTEGER", 3},
+                                                         {u"PLS_INTEGER", 3},
+                                                         {u"LONG", 8},
+                                                         {u"ROWID", 11},
+                                                         {u"DATE", 12},
+                                                         {u"RAW", 23},
+                                                         {u"LONG RAW", 24},
+                                                         {u"CHAR", 96},
+                                                         {u"NCHAR", 96},
+                                                         {u"BINARY_FLOAT", 100},
+                                                         {u"BINARY_DOUBLE", 101},
+                                                         {u"REF CURSOR", 102},
+                                                         {u"REF", 110},
+                                                         {u"CLOB", 112},
+                                                         {u"NCLOB", 112},
+                                                         {u"BLOB", 113},
+                                                         {u"BFILE", 114},
+                                                         {u"OBJECT", 121},
+                                                         {u"TABLE", 122},
+                                                         {u"VARRAY", 123},
+                                                         {u"TIMESTAMP", 180},
+                                                         {u"TIMESTAMP WITH TIME ZONE", 181},
+                                                         {u"TIMESTAMP WITH LOCAL TIME ZONE", 231},
+                                                         {u"INTERVAL YEAR TO MONTH", 182},
+                                                         {u"INTERVAL DAY TO SECOND", 183},
+                                                         {u"PL/SQL BOOLEAN", 252}};
+  if (name.starts_with(u"OPAQUE")) return 58;
+  for (const auto& [known, code] : codes)
+    if (known == name) return code;
+  throw Exception(u"Unsupported data type " + name);
+}
+
+std::vector<TRow> DescribeMethod(TCRConnection& connection, const TProcPlace& method) {
+  const Own<TCRRecordSet> data = OpenArguments(
+      connection,
+      u"OVERLOAD, POSITION, DATA_LEVEL, ARGUMENT_NAME, DATA_TYPE, DEFAULTED, IN_OUT, DATA_LENGTH, "
+      u"DATA_PRECISION, DATA_SCALE",
+      method, u" order by OVERLOAD, SEQUENCE");
+  std::vector<TRow> rows;
+  ForRows(*data, [&](auto text) {
+    const auto number = [&](int column) { return TryStrToInt(text(column)).value_or(0); };
+    const String mode = text(6);
+    rows.push_back({number(0), number(1), number(2), text(3), CodeOfType(text(4)), text(5) == u"Y",
+                    mode == u"IN"    ? 0
+                    : mode == u"OUT" ? 1
+                                     : 2,
+                    number(7), number(8), number(9)});
+  });
+  return rows;
 }
 
 // A parameter's name has no blanks and is its own.
@@ -148,7 +231,15 @@ bool IsProcObject(int code) {
 
 void TOCICommand::DescribeProcParams(const String& name, int overload) {
   CheckSession();
-  const std::vector<TRow> rows = DescribeProcedure(Connection(), name);
+  std::vector<TRow> rows;
+  std::optional<TProcPlace> method;
+  try {
+    rows = DescribeProcedure(Connection(), name);
+  } catch (const EOraError&) {
+    method = FindMethod(Connection(), name);
+    if (method) rows = DescribeMethod(Connection(), *method);
+    if (rows.empty()) throw;
+  }
   Params.Clear();
   TOraParamDesc* param = nullptr;
   bool wantElement = false;
@@ -175,12 +266,12 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
     if (wantElement) continue;
     const TOraTypeInfo* const type = FindOraTypeByCode(static_cast<uint16_t>(row.Code));
     const bool mayBeNational = type && (IsCharSubType(type->SubType) || type->DBType == odClob);
-    if (row.Level == 0 && (IsProcObject(row.Code) || mayBeNational))
-      typed.emplace_back(row.Name, param);
+    if (row.Level == 0 && (IsProcObject(row.Code) || mayBeNational)) typed.emplace_back(row.Name, param);
     if (!IsProcObject(row.Code)) SetProcParamType(*param, row.Code, row.Length, row.Precision, row.Scale);
   }
   if (typed.empty()) return;
-  for (const TArgumentType& argument : ReadArguments(Connection(), name, std::max(overload, 1)))
+  for (const TArgumentType& argument : ReadArguments(
+           Connection(), method ? *method : FindProcedure(Connection(), name), std::max(overload, 1)))
     for (const auto& [argumentName, described] : typed) {
       if (argumentName != argument.Name) continue;
       if (argument.National) described->SetNational(true);

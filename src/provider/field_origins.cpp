@@ -16,14 +16,14 @@ const String& TCRFieldDesc::GetActualNameForSQL(const TSQLInfo& sqlInfo, bool qu
 }
 
 void TCRFieldDesc::ApplyUpdatingTable(bool setReadOnly, const TCRTableInfo* updatingTable) {
-  if (FieldDescKind != fdkData) return;
+  if (FieldDescKind != fdkData || HasParent()) return;  // attributes follow their column
   const bool isForeign = !HasOpenOrigin && (!TableInfo || TableInfo != updatingTable);
   if (setReadOnly) {
     if (FIsForeign) ReadOnly = false;
     FIsForeign = isForeign && !ReadOnly;
     if (isForeign) ReadOnly = true;
   } else {
-    ReadOnly = FIsForeign = false;
+    if (std::exchange(FIsForeign, false)) ReadOnly = false;
     if (isForeign) Required = false;
   }
 }

@@ -303,6 +303,11 @@ class SlotValue {
       FVariant = NewShared<TVariantObject>();
       Marshal::WritePtr(Slot.Data, 0, static_cast<TSharedObject*>(FVariant.Get()));
     }
+    if (!field->HasParent() || !field->IsSharedObject()) return;
+    TFieldValue present;  // objects are changed in place
+    present.DataType = field->DataType();
+    data.GetChildField(field, recBuf, present);
+    if (present.Data) CopyBuffer(present.Data, Slot.Data, sizeof(void*));
   }
   ~SlotValue() {
     if (IsHeapType(Slot.DataType)) FHeap.DisposeBuf(Marshal::ReadPtr<void>(Slot.Data));
@@ -345,9 +350,6 @@ void TData::PutField(const TFieldDesc* field, uint8_t* recBuf, const void* sourc
     SetNull(field, recBuf, true);
   } else if (field->HasParent()) {
     const SlotValue made(*this, field, recBuf);
-    TFieldValue present;  // objects may be changed in place
-    if (field->IsSharedObject()) GetChildField(field, recBuf, present);
-    if (present.Data) CopyBuffer(present.Data, made.Slot.Data, sizeof(void*));
     PutFieldData(field, made.Slot, source, len, needConvert, isDatabaseValue);
     PutChildField(field, recBuf, {made.Slot.Data, made.Len(), field->DataType()});
   } else {

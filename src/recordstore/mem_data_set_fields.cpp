@@ -122,7 +122,7 @@ void TMemDataSet::CreateObjectFieldDefs(TObjectType& type, TFieldDef& parent, in
       };
       def.Name = name;
       for (int n = 1; taken(def.Name); ++n) def.Name = name + u"_" + IntToStr(n);
-      def.Attributes = parent.Attributes & faReadonly;
+      def.Attributes = desc->ReadOnly ? faReadonly : parent.Attributes & faReadonly;
       SetPrecision(def, info.Precision, info.Scale);
       if ((info.Type == ftADT || info.Type == ftArray) && attribute.ObjectType()) {
         int childNo = fieldNo + 1;
@@ -249,6 +249,11 @@ bool TMemDataSet::GetFieldData(TField& field, void* buffer, uint16_t& length) {
     desc = GetCalcFieldDesc(field);
   }
   if (!desc) return false;
+  if (!buffer && State() == dsOldValue && desc->IsBlob() && !desc->HasParent()) {
+    TBlob& blob = *FData->GetBlob(desc, recBuf);  // the old value and the new one
+    const RollbackUse use(blob, true);
+    return !blob.IsNull();
+  }
   if (!buffer) return !FData->GetNull(desc, recBuf);
   if (!FData->GetField(desc, recBuf, buffer, length)) return false;
   if (IsPartOfDateTime(field, desc)) {

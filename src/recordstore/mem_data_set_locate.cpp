@@ -74,6 +74,8 @@ bool IsByteText(TDataTypeCode type) {
 // as texts.
 TFieldValue TMemDataSet::ConvertLocateValues(const Variant& value, TDataTypeCode type, bool parseStrings) {
   if (value.IsClear()) return NullKey(type);
+  if (value.Type() == varByteArray && FData->RecordSetClass().IsBlobDataType(type))
+    return KeyOf(nullptr, 0, 0, type);  // the search compares the value itself
   if (value.IsStr() && !parseStrings && !IsByteText(type)) type = dtWideString;
   switch (type) {
     case dtString:
@@ -206,11 +208,9 @@ class TSearchKeys {
     for (size_t i = 0; i < FSortColumns.size(); ++i) {
       const TSortColumn& column = *FSortColumns[i];
       const bool nullA = FKeys[i].IsNull, nullB = FData.GetNull(FFields[i], record);
-      int order = nullA || nullB ? nullB - nullA
-                                 : FData.CompareFieldValue(FKeys[i], FFields[i], record,
-                                                           FData.GetSortOptions(column.SortType));
-      if (order == 0 && FKeys[i].DataType == dtFloat)
-        order = FData.CompareDigits(FValues[i], FFields[i], record);
+      const int order = nullA || nullB
+                            ? nullB - nullA
+                            : CompareValue(i, record, FData.GetSortOptions(column.SortType), false);
       if (order != 0) return column.DescendingOrder ? -order : order;
     }
     return 0;
@@ -238,15 +238,31 @@ class TSearchKeys {
     for (size_t i = 0; i < FFields.size(); ++i) {
       const bool null = FData.GetNull(FFields[i], record);
       if (FKeys[i].IsNull != null) return 1;
-      int order = null ? 0 : FData.CompareFieldValue(FKeys[i], FFields[i], record, FOptions, true);
-      if (order == 0 && FKeys[i].DataType == dtFloat)
-        order = FData.CompareDigits(FValues[i], FFields[i], record);
+      const int order = null ? 0 : CompareValue(i, record, FOptions, true);
       if (order != 0) return order;
     }
     return 0;
   }
 
  private:
+  int CompareValue(size_t i, uint8_t* record, TValueCompareOptions options, bool useMapped) const {
+    if (FFields[i]->IsBlob() && FValues[i].Type() == varByteArray) {
+      const Variant value = FData.GetFieldAsVariant(FFields[i], record);
+      if (value.Type() != varByteArray) return 1;
+      return CompareByteStrings(FValues[i].ByteArray(), value.ByteArray(), options);
+    }
+    const int order = FData.CompareFieldValue(FKeys[i], FFields[i], record, options, useMapped);
+    if (FKeys[i].DataType != dtFloat || (order != 0 && !LooksAlike(i, record))) return order;
+    return FData.CompareDigits(FValues[i], FFields[i], record);
+  }
+
+  // The text of a double may be that of several.
+  bool LooksAlike(size_t i, uint8_t* record) const {
+    if (!FValues[i].IsStr() || FFields[i]->DataType() != dtFloat) return false;
+    const double key = Marshal::Read<double>(FKeys[i].Data);
+    return FloatToStr(key) == FloatToStr(FData.GetFieldAsVariant(FFields[i], record).ToDouble());
+  }
+
   template <class F>
   void ConvertAll(F& keyOf) {
     FKeys.clear();

@@ -196,7 +196,9 @@ TBcd CurrToBcd(Currency value, int precision, int decimals) {
 
 bool BcdToCurr(const TBcd& value, Currency& into) {
   uint64_t magnitude;
-  return Scaled(value, 4, magnitude) && WithSign(magnitude, value.IsNegative(), into.Scaled);
+  return Scaled(value, 4, magnitude) &&
+         !__builtin_add_overflow(magnitude, uint64_t{DigitAt(value, -5) >= 5}, &magnitude) &&
+         WithSign(magnitude, value.IsNegative(), into.Scaled);
 }
 
 int64_t BcdToInt64(const TBcd& value) {

@@ -104,7 +104,10 @@ bool HasHalfDayMark(StringView format) {
 void AppendFormatted(String& into, StringView format, TDateTime value, const Fields& f,
                      const TFormatSettings& s, int depth = 0) {
   if (depth > 2) return;  // a format setting that refers to itself
-  char16_t last = 0;      // the letter before, for the minutes written as m
+  const auto dayName = [&](bool isLong) -> const String& {
+    return (isLong ? s.LongDayNames : s.ShortDayNames)[static_cast<size_t>(DayOfWeek(value) - 1)];
+  };
+  char16_t last = 0;  // the letter before, for the minutes written as m
   for (size_t i = 0; i < format.size();) {
     const char16_t c = format[i];
     if (c == u'"' || c == u'\'') {
@@ -123,6 +126,9 @@ void AppendFormatted(String& into, StringView format, TDateTime value, const Fie
         into += rest[f.Hour < 12 ? 0 : 2], length = 3;
       } else if (StartsWithText(rest, u"ampm")) {
         into += f.Hour < 12 ? s.TimeAMString : s.TimePMString, length = 4;
+      } else if (StartsWithText(rest, u"aaa")) {
+        const bool isLong = StartsWithText(rest, u"aaaa");
+        into += dayName(isLong), length = isLong ? 4 : 3;
       }
       if (length) {
         i += length;
@@ -152,7 +158,7 @@ void AppendFormatted(String& into, StringView format, TDateTime value, const Fie
         if (count <= 2) {
           Pad(into, f.Day, width);
         } else if (count <= 4) {
-          into += (count == 3 ? s.ShortDayNames : s.LongDayNames)[static_cast<size_t>(DayOfWeek(value) - 1)];
+          into += dayName(count == 4);
         } else {
           AppendFormatted(into, count == 5 ? s.ShortDateFormat : s.LongDateFormat, value, f, s, depth + 1);
         }

@@ -1,4 +1,5 @@
 // From bytes and from large values. Numbers and dates come in the form that they have in a record.
+#include "common/guid.h"
 #include "recordstore/blob.h"
 #include "runtime/hex.h"
 #include "typemap/converter_types.h"
@@ -171,12 +172,15 @@ TConvertStatus GuidTo(TConvertInfo& info) {
   if constexpr (KindOf(D) == tkText) {
     return TDataConverters::WriteText(info, D, AnsiToWide(text));
   } else {
+    const bool isGuid = TryStrToGuid(InBraces(AnsiToWide(text))).has_value();
+    if (!isGuid && !info.IgnoreConvertErrors) return csInvalidGUIDValue;
     AnsiString digits;
     for (const char c : text)
-      if (c != '{' && c != '-') digits += c;
+      if (isGuid && c != '{' && c != '-') digits += c;
     uint8_t bytes[16] = {};
     HexToBin(AnsiView(digits), bytes, sizeof bytes);
-    return TDataConverters::Write(info, D, bytes, sizeof bytes);
+    const TConvertStatus status = TDataConverters::Write(info, D, bytes, sizeof bytes);
+    return isGuid ? status : csInvalidGUIDValue;
   }
 }
 

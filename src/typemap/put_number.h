@@ -89,8 +89,12 @@ inline int64_t ScaledOf(double value, TConvertStatus& status, int tolerance = 0)
   return static_cast<int64_t>(whole) * 10000 + fraction / 10000;
 }
 inline int64_t ScaledOf(Currency value, TConvertStatus&) { return value.Scaled; }
-inline int64_t ScaledOf(const TBcd& value, TConvertStatus& status) {
-  if (GetBcdScale(value) > 4) status = csFractionTruncated;
+inline int64_t ScaledOf(TBcd value, TConvertStatus& status) {
+  if (GetBcdScale(value) > 4) {
+    status = csFractionTruncated;
+    const TBcd whole = value;
+    NormalizeBcd(whole, value, std::max(whole.Precision - whole.Scale(), 0) + 4, 4);
+  }
   Currency result;
   if (BcdToCurr(value, result)) return result.Scaled;
   status = csValueOutOfRange;

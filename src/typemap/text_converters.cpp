@@ -79,10 +79,7 @@ TConvertStatus TextToDate(TConvertInfo& info, StringView text) {
 // --- GUIDs
 
 TConvertStatus TextToGuid(TConvertInfo& info, String text) {
-  if (text.size() > 1) {
-    if (text.front() != u'{') text.insert(0, 1, u'{');
-    if (text.back() != u'}') text += u'}';
-  }
+  text = InBraces(std::move(text));
   const TConvertStatus status = TryStrToGuid(text) ? csSuccess : csInvalidGUIDValue;
   if (status != csSuccess) {
     if (!info.IgnoreConvertErrors) return status;

@@ -39,7 +39,9 @@ bool TOraDataSetUpdater::PerformAppend() {
 // --- Statements
 
 bool TOraDataSetUpdater::KeepConnectionOnEdit() const {
-  return !FDADataSet.CachedUpdates() && FDADataSet.LockMode == lmPessimistic;
+  if (!FDADataSet.CachedUpdates() && FDADataSet.LockMode == lmPessimistic) return true;
+  Variant hasObjects;  // whose values need the session
+  return RecordSet().GetProp(prHasObjectFields, hasObjects) && hasObjects.ToBoolean();
 }
 
 std::optional<Variant> TOraDataSetUpdater::GetDefaultExpressionValue(const String& expression) {

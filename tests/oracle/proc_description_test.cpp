@@ -51,6 +51,17 @@ TEST_F(ProcDescription, OfEveryShape) {
   }
 }
 
+TEST_F(ProcDescription, OfMethods) {
+  if (ClientHome()) GTEST_SKIP() << "Object types need Direct mode";
+  Run(u"create or replace type square_t as object (side number, member function area (times number) return "
+      u"number, static procedure draw (name varchar2))");
+  EXPECT_EQ(Describe(u"square_t.area"), "RESULT 4 " + std::to_string(dtFloat) + ";SELF 1 " +
+                                            std::to_string(dtObject) + ";TIMES 1 " + std::to_string(dtFloat) +
+                                            ";");
+  EXPECT_EQ(Describe(u"scott.square_t.draw"), "NAME 1 " + std::to_string(dtString) + ";");
+  EXPECT_THROW(Describe(u"square_t.nobody"), EOraError);
+}
+
 TEST_F(ProcDescription, MakesACall) {
   Run(u"create or replace function twice (n number, plus number default 5) return number is begin return 2 * "
       u"n + "

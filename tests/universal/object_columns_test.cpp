@@ -19,7 +19,7 @@ TEST_F(TUniversalTest, ObjectsAreFieldsAndXmlIsText) {
     Statement.Execute();
   }
   EXPECT_EQ(Rows(u"select id, place, words, doc from houses order by id"),
-            u"1,Elm Street,X,a,b,<a>€</a>;2,,,,,");
+            u"1,Elm Street,,X,a,b,<a>€</a>;2,,,,,,");
 
   Query.SetSQL(u"select id, doc from houses order by id");
   Query.Open();
@@ -136,6 +136,40 @@ TEST_F(TUniversalTest, ProceduresByNameTakeObjectsTablesAndXml) {
     EXPECT_EQ(Statement.ParamByName(u"a").AsString(), u"2.5");
     EXPECT_EQ(Statement.Command()->Params[2].GetDataType(), dtXML);
   }
+}
+
+TEST_F(TUniversalTest, AttributesAreDescribedAsColumnsAre) {
+  for (const char* sql :
+       {"create type thing_t as object (a sys.anydata, f bfile, d xmltype, g raw(16), note varchar2(10))",
+        "create table thing_box (id number(4) primary key, t thing_t)",
+        "insert into thing_box values (1, thing_t(sys.anydata.convertnumber(5), null, xmltype('<a/>'), "
+        "hextoraw('00112233445566778899AABBCCDDEEFF'), '12'))"})
+    Server->Execute(sql);
+  Query.DataTypeMap().AddRule(u"G", ftGuid);
+  Query.DataTypeMap().AddDBTypeRule(odVarchar2, -1, -1, -1, -1, ftInteger);
+  Query.SetSQL(u"select id, t from thing_box");
+  Query.Open();
+  const auto field = [&](const char16_t* name) -> TField& { return Query.FieldByName(name); };
+  EXPECT_EQ(field(u"T.A").AsString(), u"5");
+  EXPECT_EQ(field(u"T.D").AsString(), u"<a/>");
+  EXPECT_EQ(field(u"T.NOTE").DataType(), ftInteger);
+  EXPECT_EQ(field(u"T.G").AsString(), u"{00112233-4455-6677-8899-AABBCCDDEEFF}");
+  Query.Edit();
+  for (const char16_t* name : {u"T.A", u"T.F"})
+    EXPECT_EQ(MessageOf([&] { field(name).SetAsString(u"x"); }),
+              u"Field '" + String(name) + u"' cannot be modified");
+  field(u"T.D").SetAsString(u"<b/>");
+  field(u"T.G").SetAsString(u"{11112233-4455-6677-8899-AABBCCDDEEFF}");
+  Query.Post();
+  Query.Close();
+  Query.Open();
+  EXPECT_EQ(field(u"T.D").AsString(), u"<b/>");
+  EXPECT_EQ(field(u"T.G").AsString(), u"{11112233-4455-6677-8899-AABBCCDDEEFF}");
+  EXPECT_EQ(field(u"T.A").AsString(), u"5");
+  Query.Edit();
+  field(u"T.D").Clear();
+  Query.Cancel();
+  EXPECT_EQ(field(u"T.D").AsString(), u"<b/>");
 }
 
 // An attribute has the name of another column.

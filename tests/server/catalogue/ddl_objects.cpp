@@ -24,6 +24,15 @@ void Ddl::CreateType() {
   if (under || FParser.Accept("OBJECT")) {
     FParser.Expect("(", 906);
     do {
+      if (FParser.IsAny({"MEMBER", "STATIC"})) {
+        const std::string rest = FParser.TextFrom(FParser.Peek().position);
+        FParser.Take();
+        FParser.FPlsql = true;
+        FParser.ParseHead();
+        FParser.FPlsql = false;
+        t->text += rest.substr(0, rest.size() - FParser.TextFrom(FParser.Peek().position).size()) + ";";
+        continue;
+      }
       std::string name = FParser.Identifier(904);
       t->columns.push_back({name, ColumnType()});
     } while (FParser.Accept(","));

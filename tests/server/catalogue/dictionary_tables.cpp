@@ -152,7 +152,7 @@ void Arguments(const Catalogue& c, const Object& o, CellWriter& rows) {
       const bool opaque = t.kind == Kind::Xml || t.kind == Kind::Any;
       rows.Row({o.owner,
                 s.header.name,
-                o.kind == "PACKAGE" ? o.name : "",
+                o.kind == "PACKAGE" || o.kind == "TYPE" ? o.name : "",
                 o.id,
                 s.overload ? std::to_string(s.overload) : "",
                 a.argument.name,

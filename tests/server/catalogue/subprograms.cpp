@@ -61,8 +61,8 @@ static void ResolveTable(const Catalogue& catalogue, const std::string& schema, 
 
 std::vector<Subprogram> SubprogramsOf(const Catalogue& catalogue, const Object& o) {
   std::vector<Subprogram> found;
-  const bool package = o.kind == "PACKAGE";
-  if (!package && o.kind != "PROCEDURE" && o.kind != "FUNCTION") return found;
+  const bool package = o.kind == "PACKAGE", type = o.kind == "TYPE";
+  if (!package && !type && o.kind != "PROCEDURE" && o.kind != "FUNCTION") return found;
   Parser p(o.text);
   p.FPlsql = true;
   Tables tables;
@@ -77,8 +77,20 @@ std::vector<Subprogram> SubprogramsOf(const Catalogue& catalogue, const Object& 
     Resolve(catalogue, o.owner, s.header);
     found.push_back(std::move(s));
   };
-  if (!package) {
+  while (type && !p.AtEnd()) {
+    const bool member = p.Take().text == "MEMBER";
     addHead();
+    p.Expect(";");
+    if (!member) continue;
+    Variable self;
+    self.name = "SELF";
+    self.type = TypeOf(Kind::Object);
+    self.type.object = o.id;
+    auto& parameters = found.back().header.parameters;
+    parameters.insert(parameters.begin(), self);
+  }
+  if (!package) {
+    if (!type) addHead();
     return found;
   }
   p.Take();
