@@ -101,6 +101,7 @@ class HandlersTest : public TUniversalTest {
     connection.SetPassword(u"tiger");
     connection.SetServer(FromUtf8(Server->Address()));
     connection.Options.LocalFailover = true;
+    connection.OnConnectionLost = [](auto&&...) {};  // without one a retry waits a second
     cast.OtherServer = FromUtf8(Other->Address());
     cast.Query->SetConnection(&connection);
     cast.Query->SetFetchRows(3);
@@ -250,8 +251,9 @@ TEST_F(HandlersTest, OfConnections) {
       on("BeforeConnect", &C::BeforeConnect),
       on("AfterConnect", &C::AfterConnect),
       on("OnError", &C::OnError),
+      on("OnError of a lost session", &C::OnError, 1),
       on("OnConnectionLost", &C::OnConnectionLost),
-      on("AfterConnect of a reconnect", &C::AfterConnect, 1),
+      on("AfterConnect of a new session", &C::AfterConnect, 2),
       on("BeforeDisconnect", &C::BeforeDisconnect),
       on("AfterDisconnect", &C::AfterDisconnect),
       {"OnSQL",
@@ -276,13 +278,18 @@ TEST_F(HandlersTest, OfConnections) {
     Play(events,
          {
              use,
+             [](TCast& cast) { Quietly([&] { cast.Connection->ExecuteSQL(u"no statement"); }); },
+             [](TCast& cast) { cast.Connection->Disconnect(); },
+             use,
              [](TCast& cast) {
                cast.Query->Close();
                Server->DropSessions();
              },
              use,
-             [](TCast& cast) { Quietly([&] { cast.Connection->ExecuteSQL(u"no statement"); }); },
-             [](TCast& cast) { cast.Connection->Disconnect(); },
+             [](TCast& cast) {  // which is not repeated
+               Server->DropSessions();
+               cast.Statement->Execute();
+             },
              [](TCast& cast) { cast.Connection->Connect(); },
          },
          mayRunInBackground);
