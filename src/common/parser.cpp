@@ -1,6 +1,7 @@
 #include "common/parser.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "runtime/format_settings.h"
 #include "runtime/text.h"
@@ -71,6 +72,7 @@ void TParser::ToBegin() {
   FDropped = 0;
   FPos = FScanStart = 0;
   FPrevScanStart = 0;
+  FWasQuoted = false;
   FLine = FScanLine = FLineStart = FScanLineStart = 0;
   FLexem.clear();
 }
@@ -181,6 +183,7 @@ int TParser::GetRestOfLine(String& lexem) {
 void TParser::BeginLexem() {
   FPrevScanStart = PrevPos();
   DropRead();
+  FBehindQuotes = FWasQuoted;
   FScanStart = FPos;
   FScanLine = FLine;
   FScanLineStart = FLineStart;
@@ -188,6 +191,7 @@ void TParser::BeginLexem() {
 }
 
 void TParser::Back() {
+  FWasQuoted = FBehindQuotes;
   FPos = FScanStart;
   FLine = FScanLine;
   FLineStart = FScanLineStart;
@@ -208,6 +212,7 @@ int TParser::Scan() {
     start = FPos;
     const char16_t c = FText[FPos];
     const uint8_t kind = ClassOf(c);
+    const bool wasQuoted = std::exchange(FWasQuoted, (kind & (kStringQuote | kIdentQuote)) != 0);
     if (kind & kAlpha) return ScanIdent(start);
     if (kind & kDigit) return ScanNumber(start);
     if (!(kind & kSymbol))
@@ -227,6 +232,7 @@ int TParser::Scan() {
     } else {
       return ScanSymbol(start);
     }
+    FWasQuoted = wasQuoted;
     if (!OmitComment) return Take(lcComment, start);
   }
 }
@@ -284,6 +290,7 @@ int TParser::ScanSymbol(size_t start) {
     if (!(ClassOf(At(start + length - 1)) & kSymbol)) break;
     if (const TLexem* found = FRules.Symbols->Find(StringView(FText).substr(start, length))) best = found;
   }
+  if (FRules.JsonPairs && FBehindQuotes && FText[start] == u':') best = nullptr;
   FPos = start + (best ? best->Text.size() : 1);
   return Take(best ? best->Code : lcSymbol, start);
 }

@@ -64,6 +64,7 @@ struct TLexerRules {
   StringView LineComment;
   bool AlternativeQuoting = false;  // q'[...]', nq'[...]'
   bool DoubledQuotes = false;       // two apostrophes in a string do not end it
+  bool JsonPairs = false;           // the colon of 'key':value and "key":value is a mere symbol
 };
 
 // A text, or the stream and the number of bytes to read from its present position (-1 = all that follow).
@@ -169,6 +170,7 @@ class TParser {
   int64_t FKept = std::numeric_limits<int64_t>::max();
   size_t FPos = 0, FScanStart = 0;
   int64_t FPrevScanStart = 0;
+  bool FWasQuoted = false, FBehindQuotes = false;  // the last lexeme, and the one before this scan
   int64_t FLine = 0, FScanLine = 0, FLineStart = 0, FScanLineStart = 0;
   String FLexem;
 };

@@ -6,10 +6,17 @@ namespace tervak {
 
 namespace {
 
-constexpr int kClauses[] = {lxWHERE, lxGROUP, lxHAVING, lxUNION, lxMINUS, lxORDER};
+constexpr int kClauses[] = {lxWHERE, lxGROUP,  lxHAVING, lxUNION,  lxINTERSECT,
+                            lxMINUS, lxEXCEPT, lxORDER,  lxOFFSET, lxFETCH};
 
 const TLexerRules& SQLRules() {
-  static const TLexerRules rules{&TSQLParser::Symbols(), &TSQLParser::Keywords(), u"#$", u"'", u"\"", u"--"};
+  static const TLexerRules rules{.Symbols = &TSQLParser::Symbols(),
+                                 .Keywords = &TSQLParser::Keywords(),
+                                 .ExtraAlpha = u"#$",
+                                 .StringQuotes = u"'",
+                                 .IdentQuotes = u"\"",
+                                 .LineComment = u"--",
+                                 .JsonPairs = true};
   return rules;
 }
 
@@ -36,6 +43,7 @@ const TLexemList& TSQLParser::Keywords() {
                                {u"DISTINCT", lxDISTINCT},
                                {u"ELSE", lxELSE},
                                {u"END", lxEND},
+                               {u"EXCEPT", lxEXCEPT},
                                {u"EXECUTE", lxEXECUTE},
                                {u"FETCH", lxFETCH},
                                {u"FOR", lxFOR},
@@ -45,6 +53,7 @@ const TLexemList& TSQLParser::Keywords() {
                                {u"HAVING", lxHAVING},
                                {u"INNER", lxINNER},
                                {u"INSERT", lxINSERT},
+                               {u"INTERSECT", lxINTERSECT},
                                {u"INTO", lxINTO},
                                {u"IS", lxIS},
                                {u"JOIN", lxJOIN},

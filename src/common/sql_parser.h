@@ -29,6 +29,7 @@ enum TSQLLexemCode : int {
   lxHAVING = 119,
   lxINNER = 120,
   lxINSERT = 121,
+  lxINTERSECT = 122,
   lxINTO = 123,
   lxIS = 124,
   lxJOIN = 125,
@@ -39,6 +40,7 @@ enum TSQLLexemCode : int {
   lxNOT = 130,
   lxOFFSET = 131,
   lxON = 132,
+  lxEXCEPT = 133,
   lxOR = 134,
   lxORDER = 135,
   lxOUTER = 137,
@@ -85,6 +87,9 @@ class TSQLParser : public TParser {
   bool ToSelect();
 
   bool IsClauseLexem(int code) const;
+  static bool IsSetOperator(int code) {
+    return code == lxUNION || code == lxINTERSECT || code == lxMINUS || code == lxEXCEPT;
+  }
   // Where code1 stands in a SELECT compared with code2: -1 before, 1 behind, 0 the same clause; -2 when one
   // of them begins no clause.
   int CompareClauses(int code1, int code2) const;

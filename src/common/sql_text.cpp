@@ -14,24 +14,52 @@ int64_t BehindKeyword(const String& sql, int64_t position) {
   return index < sql.size() && IsBlank(sql[index]) ? position + 1 : position;
 }
 
+// Behind these a word is an operand, even one that otherwise begins a clause.
+bool WantsOperand(int code) {
+  switch (code) {
+    case lcSymbol:
+    case lxComma:
+    case lxDot:
+    case lxEqual:
+    case lxSlash:
+    case lxAsterisk:
+    case lxColon:
+    case lxAND:
+    case lxBY:
+    case lxCASE:
+    case lxELSE:
+    case lxHAVING:
+    case lxNOT:
+    case lxON:
+    case lxOR:
+    case lxTHEN:
+    case lxWHEN:
+    case lxWHERE:
+      return true;
+  }
+  return false;
+}
+
 // Reads lexemes and knows for each whether it stands outside brackets, and whether it names a macro.
 struct TReader {
   TSQLParser& Parser;
   StringView Macro;
   String Lexem;
   int Code = lcBlank, PrevCode = lcBlank;
+  bool IsOperand = false;
   int Depth = 0;  // before this lexeme
   bool NamesMacro = false;
 
   bool Next() {
     PrevCode = Code;
+    if (Code != lcComment) IsOperand = WantsOperand(Code);
     if (Code == lxLeftBracket) ++Depth;
     if (Code == lxRightBracket) --Depth;
     NamesMacro = !Macro.empty() && Code != lcString && Lexem == Macro;
     Code = Parser.GetNext(Lexem);
     return Code != lcEnd;
   }
-  bool IsClause() const { return Depth == 0 && Parser.IsClauseLexem(Code); }
+  bool IsClause() const { return Depth == 0 && !IsOperand && Parser.IsClauseLexem(Code); }
 };
 
 struct TWhereClause {
@@ -64,6 +92,16 @@ bool FindWhere(const String& sql, TSQLParserClass parserClass, bool omitComment,
   const bool beforeSemicolon = reader.Code == lcEnd && reader.PrevCode == lxSemicolon;
   where.End = beforeSemicolon ? parser->PrevPrevPos() : parser->PrevPos();
   return true;
+}
+
+// The query as a table of another one.
+String AsTable(const String& sql, TSQLParserClass parserClass) {
+  const auto parser = parserClass.Make(sql);
+  parser->OmitComment = true;
+  size_t end = 0;
+  for (int code; (code = parser->GetNextCode()) != lcEnd;)
+    if (code != lxSemicolon) end = static_cast<size_t>(parser->CurrPos());
+  return u"SELECT * FROM (\r\n" + sql.substr(0, end) + u"\r\n)";
 }
 
 bool HasOr(const String& condition, TSQLParserClass parserClass) {
@@ -105,6 +143,13 @@ TWhereInsert GetWhereInsertPos(const String& sql, const String& condition, TSQLP
   return result;
 }
 
+// Behind ORDER: reads BY or SIBLINGS BY.
+bool PassOrderBy(TSQLParser& parser) {
+  int code = parser.GetNextCode();
+  if (SameText(parser.Lexem(), u"SIBLINGS")) code = parser.GetNextCode();
+  return code == lxBY;
+}
+
 // Puts `text` in the place of [from, to) and keeps it apart from what follows.
 String Replaced(const String& sql, int64_t from, int64_t to, StringView text) {
   String result = sql.substr(0, static_cast<size_t>(from));
@@ -121,6 +166,17 @@ String NewClauseBreak(const String& sql, int64_t position) {
 }
 
 }  // namespace
+
+bool IsSetQuery(const String& sql, TSQLParserClass parserClass) {
+  const auto parser = parserClass.Make(sql);
+  parser->OmitComment = true;
+  TReader reader{*parser, {}, {}};
+  if (!reader.Next() || reader.Code == lxLeftBracket) return reader.Code == lxLeftBracket;
+  if (reader.Code != lxSELECT && reader.Code != lxWITH) return false;
+  while (reader.Next())
+    if (reader.IsClause() && TSQLParser::IsSetOperator(reader.Code)) return true;
+  return false;
+}
 
 String GetClause(const String& sql, TSQLParserClass parserClass, bool omitComment, int clause,
                  StringView macro) {
@@ -145,8 +201,7 @@ String GetClause(const String& sql, TSQLParserClass parserClass, bool omitCommen
 String GetOrderBy(const String& sql, TSQLParserClass parserClass) {
   const auto parser = parserClass.Make(sql);
   parser->OmitComment = true;
-  if (!parser->ToSelect() || parser->ToLexem(lxORDER, true) != lxORDER || parser->GetNextCode() != lxBY)
-    return {};
+  if (!parser->ToSelect() || parser->ToLexem(lxORDER, true) != lxORDER || !PassOrderBy(*parser)) return {};
   const int64_t start = parser->CurrPos();
   TReader reader{*parser, {}, {}};
   while (reader.Next()) {
@@ -160,6 +215,7 @@ String GetOrderBy(const String& sql, TSQLParserClass parserClass) {
 String AddWhere(const String& sql, const String& condition, TSQLParserClass parser, bool omitComment,
                 StringView macro) {
   if (Trim(condition).empty()) return sql;
+  if (IsSetQuery(sql, parser)) return AddWhere(AsTable(sql, parser), condition, parser, omitComment, macro);
   const TWhereInsert where = GetWhereInsertPos(sql, condition, parser, omitComment, macro);
   if (where.Insert < 0) return sql;
   String result = sql;
@@ -169,9 +225,11 @@ String AddWhere(const String& sql, const String& condition, TSQLParserClass pars
 }
 
 String SetWhere(const String& sql, const String& condition, TSQLParserClass parser, bool omitComment) {
+  const bool remove = Trim(condition).empty();
+  if (IsSetQuery(sql, parser))
+    return remove ? sql : SetWhere(AsTable(sql, parser), condition, parser, omitComment);
   TWhereClause where;
   if (!FindWhere(sql, parser, omitComment, {}, where)) return sql;
-  const bool remove = Trim(condition).empty();
   if (where.Keyword >= 0)
     return remove ? Replaced(sql, where.Before, where.End, u"")
                   : Replaced(sql, where.Keyword, where.End, u" " + Closed(condition));
@@ -185,28 +243,24 @@ String SetOrderBy(const String& sql, const String& fields, TSQLParserClass parse
   const bool remove = Trim(list).empty();
   const auto parser = parserClass.Make(sql);
   parser->OmitComment = true;
-  if (!parser->ToSelect()) return sql;
+  if (!parser->ToSelect())  // or all of it in brackets
+    return remove || !IsSetQuery(sql, parserClass)
+               ? sql
+               : SetOrderBy(AsTable(sql, parserClass), fields, parserClass);
 
   int64_t before = -1, start = -1;  // behind the lexeme before ORDER, and behind BY
-  int cases = 0;
   TReader reader{*parser, {}, {}};
   while (reader.Next()) {
-    if (start < 0) {
-      if (reader.Depth == 0 && reader.Code == lxBY && reader.PrevCode == lxORDER)
-        start = parser->CurrPos();
-      else if (reader.Depth == 0 && reader.Code == lxORDER)
-        before = parser->PrevPos();
-      else if (reader.IsClause() && parser->CompareClauses(reader.Code, lxORDER) == 1)
-        break;
-      continue;
-    }
-    if (reader.Code == lxCASE) ++cases;
-    if (reader.Code == lxEND) --cases;
-    // Behind BY or a comma a keyword is a column's name.
-    const bool beginsItem = reader.PrevCode == lxBY || reader.PrevCode == lxComma;
-    if (reader.Depth == 0 && cases == 0 && reader.Code >= lxALL && reader.Code != lxDESC &&
-        reader.Code != lxEND && !beginsItem)
+    if (start < 0 && reader.IsClause() && reader.Code == lxORDER) {
+      before = parser->PrevPos();
+      if (!PassOrderBy(*parser)) return sql;
+      start = parser->CurrPos();
+      reader.Code = lxBY;
+    } else if (reader.IsClause() && parser->CompareClauses(reader.Code, lxORDER) == 1) {
       break;
+    } else if (start >= 0 && reader.Depth == 0 && reader.Code == lxFOR) {
+      break;
+    }
   }
   const bool beforeSemicolon = reader.Code == lcEnd && reader.PrevCode == lxSemicolon;
   const int64_t end = beforeSemicolon ? parser->PrevPrevPos() : parser->PrevPos();

@@ -1,5 +1,6 @@
 // Reads and rewrites the clauses of the first SELECT in a text (behind WITH: the main SELECT). A text
-// without a SELECT gives "" or stays as it is.
+// without a SELECT gives "" or stays as it is. The result of a set query is a table to what is added: the
+// whole query moves into brackets.
 //
 // `macro` is the lexeme that begins a macro, such as "&": a keyword right behind it names a macro, not a
 // clause. Conditions and lists are SQL by design and go into the text as they are.
@@ -8,6 +9,9 @@
 #include "common/sql_parser.h"
 
 namespace tervak {
+
+// Whether a query is made of others: with UNION and the like, or in brackets as a whole.
+bool IsSetQuery(const String& sql, TSQLParserClass parser);
 
 String GetClause(const String& sql, TSQLParserClass parser, bool omitComment, int clause, StringView macro);
 inline String GetFrom(const String& sql, TSQLParserClass parser, bool omitComment, StringView macro) {

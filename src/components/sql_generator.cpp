@@ -18,7 +18,9 @@ TCRRecordSet& TDASQLGenerator::RecordSet() const {
 
 const TSQLInfo& TDASQLGenerator::SQLInfo() const { return FDataSet.GetSQLInfo(); }
 bool TDASQLGenerator::QuoteNames() const { return FDataSet.Options.QuoteNames(); }
-bool TDASQLGenerator::IsFullRefresh() const { return FDataSet.Options.FullRefresh() || FDataSet.ReadOnly(); }
+bool TDASQLGenerator::IsFullRefresh() const {
+  return FDataSet.Options.FullRefresh() || FDataSet.ReadOnly() || !RecordSet().GetUpdatingTableInfo();
+}
 
 String TDASQLGenerator::TableName() const {
   return SQLInfo().NormalizeName(RecordSet().GetUpdatingTableInfo()->TableName, QuoteNames());
@@ -63,8 +65,10 @@ String TDASQLGenerator::GenerateSQL(T type, TDAParamsInfo& params, bool modified
   FAliased = false;
   params.clear();
   const TCRTableInfo* const table = data.GetUpdatingTableInfo();
-  if (!table) return {};
-  if (table->TableName.empty()) DatabaseError(u"TableInfo name must be provided", &FDataSet);
+  if (!table && (type == T::stInsert || type == T::stUpdate || type == T::stDelete))
+    DatabaseError(u"The query names no table to write to", &FDataSet);
+  if (!table && (type != T::stRefresh || data.GetKeyFieldDescs().empty())) return {};
+  if (table && table->TableName.empty()) DatabaseError(u"TableInfo name must be provided", &FDataSet);
   FParts = {};
   FType = type;
   FParams = &params;
@@ -221,6 +225,7 @@ void TDASQLGenerator::GenerateCheckDeletedSQL(const TFieldDescArray& keys) {
 String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
   FAliased = false;
   const String sql = FDataSet.GetFinalSQL();
+  if (IsSetQuery(sql, FDataSet.GetParserClass())) return {};  // the columns would no longer match
   const Own<TSQLParser> parser = FDataSet.GetParserClass().Make(sql);
   parser->OmitComment = true;
   int code = parser->GetNextCode();
@@ -229,7 +234,6 @@ String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
   const auto select = static_cast<size_t>(parser->CurrPos());
   if (parser->ToLexem({lxFROM}) != lxFROM) return {};
   const auto from = static_cast<size_t>(parser->CurrPos()) - 4;
-  if (parser->ToLexem({lxUNION, lxMINUS}) != lcEnd) return {};  // their columns would no longer match
   String columns;
   for (TFieldDesc* field : fields) Separated(columns) += SelectColumn(*field);
   return sql.substr(0, select) + u" " + columns + u" " + sql.substr(from);

@@ -324,7 +324,7 @@ void TDADataSetUpdater::RefreshAfterPost() {
 }
 
 void TDADataSetUpdater::RefreshRecord() {
-  PerformSQL({}, T::stRefresh);
+  if (!PerformSQL({}, T::stRefresh)) DatabaseError(u"Key fields not found", &FDADataSet);
   if (FDADataSet.CachedUpdates() && !FDADataSet.InCacheProcessing()) EndCachedLock();
 }
 

@@ -1,13 +1,15 @@
 #include "oranet/ora_parser.h"
 
+#include <algorithm>
+
 #include "runtime/text.h"
 
 namespace tervak {
 
 namespace {
 
-constexpr int kClauses[] = {lxWHERE, lxSTART, lxCONNECT, lxGROUP, lxHAVING,
-                            lxUNION, lxMINUS, lxORDER,   lxFOR,   lxEXEC};
+constexpr int kClauses[] = {lxWHERE, lxSTART,  lxCONNECT, lxGROUP,  lxHAVING, lxUNION, lxINTERSECT,
+                            lxMINUS, lxEXCEPT, lxORDER,   lxOFFSET, lxFETCH,  lxFOR,   lxEXEC};
 
 const TLexerRules& OraRules() {
   static const TLexemList keywords(TSQLParser::Keywords(), {{u"ALTER", lxALTER},
@@ -45,7 +47,14 @@ const TLexerRules& OraRules() {
                                                             {u"SOURCE", lxSOURCE},
                                                             {u"RESOURCE", lxRESOURCE},
                                                             {u"CLASS", lxCLASS}});
-  static const TLexerRules rules{&TSQLParser::Symbols(), &keywords, u"#$", u"'", u"\"", u"--", true};
+  static const TLexerRules rules{.Symbols = &TSQLParser::Symbols(),
+                                 .Keywords = &keywords,
+                                 .ExtraAlpha = u"#$",
+                                 .StringQuotes = u"'",
+                                 .IdentQuotes = u"\"",
+                                 .LineComment = u"--",
+                                 .AlternativeQuoting = true,
+                                 .JsonPairs = true};
   return rules;
 }
 
@@ -112,8 +121,20 @@ String TOraParser::ReadWrappedBody() {
 }
 
 bool TOraParser::IsFunctionOrConst(StringView upperName) const {
-  return TSQLParser::IsFunctionOrConst(upperName) || upperName == u"SYSDATE" || upperName == u"USER" ||
-         upperName == u"UID" || upperName == u"ROWNUM" || upperName == u"LEVEL";
+  static constexpr StringView names[] = {u"SYSDATE",
+                                         u"SYSTIMESTAMP",
+                                         u"CURRENT_DATE",
+                                         u"CURRENT_TIMESTAMP",
+                                         u"LOCALTIMESTAMP",
+                                         u"DBTIMEZONE",
+                                         u"SESSIONTIMEZONE",
+                                         u"USER",
+                                         u"UID",
+                                         u"LEVEL",
+                                         u"ROWNUM",
+                                         u"CONNECT_BY_ISLEAF",
+                                         u"CONNECT_BY_ISCYCLE"};
+  return TSQLParser::IsFunctionOrConst(upperName) || std::ranges::find(names, upperName) != std::end(names);
 }
 
 TTNSParser::TTNSParser(TParserInput input)

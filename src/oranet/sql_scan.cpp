@@ -1,6 +1,7 @@
 #include "oranet/sql_scan.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "runtime/text.h"
 
@@ -27,17 +28,22 @@ class TScanner {
         PassTo(u"*/");
       } else if (StartsWith(u"<<") && FWords == 0) {
         PassTo(u">>");
-      } else if (c == u'\'') {
-        PassLiteral();
-      } else if (c == u'"') {
+      } else if (c <= u' ') {
         ++FAt;
-        PassTo(u"\"");
-      } else if (c == u':') {
-        Placeholder();
-      } else if (IsNameChar(c)) {
-        Word();
       } else {
-        ++FAt;
+        const bool behindQuotes = std::exchange(FBehindQuotes, c == u'\'' || c == u'"');
+        if (c == u'\'') {
+          PassLiteral();
+        } else if (c == u'"') {
+          ++FAt;
+          PassTo(u"\"");
+        } else if (c == u':' && !behindQuotes) {  // 'key':value in JSON names none
+          Placeholder();
+        } else if (IsNameChar(c)) {
+          Word();
+        } else {
+          ++FAt;
+        }
       }
     }
     return std::move(FScan);
@@ -117,6 +123,7 @@ class TScanner {
   StringView FSql;
   size_t FAt = 0;
   size_t FWords = 0;
+  bool FBehindQuotes = false;
   bool FQuoteWord = false;  // q or nq stands right before the quote
   bool FReturning = false, FInto = false;
   TSqlScan FScan;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/sql_text.h"
 #include "provider/sql_info.h"
 #include "runtime/text.h"
 
@@ -56,8 +57,12 @@ bool HasAlias(const std::vector<TLexeme>& item) {
   const size_t count = item.size();
   if (count < 2 || !IsWord(item.back().Code)) return false;
   const int before = item[count - 2].Code;
+  if (before == lxAS) return true;
+  const auto of = [&](int code) { return std::ranges::count(item, code, &TLexeme::Code); };
+  if (item.back().Code == lxEND && of(lxCASE) == of(lxEND)) return false;
+  if (before == lcString && count == 3 && SameText(item[0].Text, u"INTERVAL")) return false;  // its unit
   const bool isColumn = IsWord(before) && (count == 2 || item[count - 3].Code == lxDot);
-  return isColumn || before == lxAS || before == lcIdent || before == lcNumber || before == lcString ||
+  return isColumn || before == lcIdent || before == lcNumber || before == lcString ||
          before == lxRightBracket || before == lxEND;
 }
 
@@ -74,6 +79,7 @@ Own<TSQLParser> TSQLInfo::MakeParser(const String& sql) const {
 
 void TSQLInfo::ParseTablesInfo(const String& sql, TCRTablesInfo& tables) const {
   const Own<TSQLParser> parser = MakeParser(sql);
+  if (IsSetQuery(sql, FParserClass)) return;  // its rows come from no one table
   if (!parser->ToSelect() || parser->ToLexem(lxFROM, true) != lxFROM) return;
   String text;
   int code = parser->GetNext(text);

@@ -52,7 +52,7 @@ bool TUniSqlFormatter::IsMacroDefined(StringView name) const {
 void TUniSqlFormatter::Expand(String& sql) const {
   // Most texts have nothing to rewrite. A brace at the very end begins nothing.
   const StringView text = StringView(sql).substr(0, sql.empty() ? 0 : sql.size() - 1);
-  if (text.find(u'{') == StringView::npos && sql.find(u"--") == String::npos) return;
+  if (text.find(u'{') == StringView::npos) return;
   TExpanding expanding;
   sql = ParseText(sql, expanding);
 }
@@ -73,23 +73,28 @@ String TUniSqlFormatter::Parse(TParser& parser, StringView end, bool enabled, TE
   };
   std::vector<TCondition> conditions;
   bool on = enabled;
+  int braces = 0;  // open ones that are text, as in {2} or {'a':1}
   String result, lexem;
   for (;;) {
     int code = parser.GetNext(lexem);
-    if (code == lcEnd || (!end.empty() && lexem == end)) {
+    const bool closesText = lexem == u"}" && braces > 0;
+    if (closesText) --braces;
+    if (code == lcEnd || (!end.empty() && lexem == end && !closesText)) {
       if (!conditions.empty()) throw Exception(u"{if} statement not completed");
       return result;
     }
     if (lexem != u"{") {
-      if (!on) continue;
-      if (code == lcComment && lexem.starts_with(u"--") && lexem.find(u"*/") == String::npos)
-        lexem = u"/*" + lexem.substr(2) + u" */";
-      result += lexem;
+      if (on) result += lexem;
       continue;
     }
 
     String name;
-    if (!IsName(parser.GetNext(name))) throw Exception(u"Empty macro or function name");
+    if (!IsName(parser.GetNext(name)) || name[0] == u'"') {
+      parser.Back();
+      ++braces;
+      if (on) result += lexem;
+      continue;
+    }
     code = parser.GetNext(lexem);
     if (code != lcBlank && lexem != u"}") throw Exception(u"Unexpected character");
     const String text = code == lcBlank ? Parse(parser, u"}", on, expanding) : String();
@@ -176,6 +181,7 @@ String TUniSqlFormatter::ProcessMacro(const String& name, const String& text, TE
   expanding.push_back(std::move(key));  // the value may hold escapes itself
   result = ParseText(result, expanding);
   expanding.pop_back();
+  if (result.find(u"--") != String::npos) result += u'\n';  // a comment in it ends with it
   return result;
 }
 

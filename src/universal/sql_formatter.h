@@ -3,7 +3,7 @@
 //   {date '2024-01-31'} {time '...'} {timestamp '...'}  literals
 //   {NAME} {NAME text}                                  a macro, followed by the text
 //   {if NAME} ... {else} ... {endif}                    kept when the macro is defined; an empty name is
-// Texts that hold an escape also get their line comments as block comments.
+// A brace that no name follows is text.
 #pragma once
 
 #include <span>

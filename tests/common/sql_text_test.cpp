@@ -49,6 +49,23 @@ TEST(SqlText, RewritesClauses) {
       {Order, u"SELECT * FROM t ORDER BY (a)FOR UPDATE", u"b", u"SELECT * FROM t ORDER BY b FOR UPDATE"},
       {Order, u"SELECT * FROM t ORDER BY x;", u"", u"SELECT * FROM t;"},
       {Order, u"SELECT *\r\nFROM t;", u"a", u"SELECT *\r\nFROM t\r\n  ORDER BY a;"},
+      // Limits come last.
+      {Add, u"SELECT * FROM t FETCH FIRST 3 ROWS ONLY", u"b=2",
+       u"SELECT * FROM t\r\nWHERE b=2  FETCH FIRST 3 ROWS ONLY"},
+      {Add, u"SELECT * FROM t WHERE offset=1 AND x<fetch OFFSET 2 ROWS", u"b=2",
+       u"SELECT * FROM t WHERE (offset=1 AND x<fetch) AND b=2  OFFSET 2 ROWS"},
+      {Order, u"SELECT * FROM t OFFSET 2 ROWS", u"a", u"SELECT * FROM t ORDER BY a OFFSET 2 ROWS"},
+      {Order, u"SELECT * FROM t ORDER BY t.offset, x+fetch FETCH NEXT ROW ONLY", u"a",
+       u"SELECT * FROM t ORDER BY a FETCH NEXT ROW ONLY"},
+      {Order, u"SELECT * FROM t ORDER SIBLINGS BY x", u"a", u"SELECT * FROM t ORDER SIBLINGS BY a"},
+      // What is added to a set query concerns the whole.
+      {Add, u"SELECT a FROM t UNION SELECT a FROM u ORDER BY a; -- x", u"a=1",
+       u"SELECT * FROM (\r\nSELECT a FROM t UNION SELECT a FROM u ORDER BY a\r\n)\r\nWHERE a=1 "},
+      {Add, u"(SELECT a FROM t)", u"a=1", u"SELECT * FROM (\r\n(SELECT a FROM t)\r\n)\r\nWHERE a=1 "},
+      {Set, u"SELECT a FROM t WHERE x=1 INTERSECT SELECT a FROM u", u"",
+       u"SELECT a FROM t WHERE x=1 INTERSECT SELECT a FROM u"},
+      {Order, u"SELECT a FROM t EXCEPT SELECT a FROM u", u"a",
+       u"SELECT a FROM t EXCEPT SELECT a FROM u ORDER BY a"},
   };
   for (const auto& c : cases) {
     const String result = c.What == Add   ? AddWhere(c.Sql, c.Text, kParser, true, u"&")

@@ -63,6 +63,7 @@ TEST_F(OraCommand, FindsParameters) {
       {u"update t set x = :x where y = :y returning x into :x", u"X y ", stUpdate},
       {u"begin p(:a); x := :1; end;", u"A 1 ", stOther},
       {u"create trigger t before insert on e begin :new.x := 1; end;", u"", stOther},
+      {u"select json {'a':1, \"b\" : :b, 'c' /* ' */ :c} from t where a = -- 'y'\n :d", u"B D ", stSelect},
       {u"(select :a from dual) union select :\"b c\" from dual", u"A B C ", stSelect},
   };
   for (const auto& c : cases) {

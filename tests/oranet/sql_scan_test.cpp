@@ -32,6 +32,7 @@ TEST(SqlScan, FindsKindAndPlaceholders) {
       {u"call p(:a, :b, :a)", "0c A B"},
       {u"explain plan for select * from t where a = :a", "14 A"},
       {u"select 'never closed :a", "1"},
+      {u"select json {'a':1, \"b\" : :b, 'c' /* ' */ :c} from t -- 'x'\n where a = -- 'y'\n :d", "1 B D"},
       {u"", "0"},
       {u"select :größe from t", "1 GRÖßE"},
   };

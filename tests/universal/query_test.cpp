@@ -291,4 +291,52 @@ TEST_F(TUniversalTest, ParametersWithoutATypeBringBackTheirValues) {
   EXPECT_EQ(Statement.ParamByName(u"r").AsString(), u"5");
 }
 
+// Their rows come from no one table.
+TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
+  Query.SetSQL(
+      u"select empno, ename from emp where deptno = 10 union all select deptno, dname from dept order by 1");
+  Query.SetKeyFields(u"EMPNO");
+  for (const bool setFieldsReadOnly : {true, false}) {
+    Query.Options.SetSetFieldsReadOnly(setFieldsReadOnly);
+    Query.Open();
+    const String expected =
+        setFieldsReadOnly ? u"Cannot modify a read-only dataset" : u"The query names no table to write to";
+    const auto edit = [&] {
+      Query.Edit();
+      Query.Fields()[1]->SetAsString(u"x");
+      Query.Post();
+    };
+    EXPECT_EQ(MessageOf(edit), expected);
+    Query.Cancel();
+    EXPECT_EQ(MessageOf([&] { Query.Delete(); }), expected);
+    Query.SetFilterSQL(u"ename like '%A%'");
+    EXPECT_EQ(Query.GetRecordCount(), 5);
+    Server->Execute("update dept set dname = 'SALE' where deptno = 30");
+    Query.Locate(u"EMPNO", 30);
+    Query.RefreshRecord();
+    EXPECT_EQ(Query.Fields()[1]->AsString(), u"SALE");
+    Server->Execute("update dept set dname = 'SALES' where deptno = 30");
+    Query.SetFilterSQL({});
+    Query.Close();
+  }
+}
+
+TEST_F(TUniversalTest, ExpressionsAreNotAskedOfTheTable) {
+  Query.SetSQL(
+      u"select e.*, 'a b', case when sal > 10 then 1 end, level, systimestamp, interval '1' day "
+      u"from emp e connect by 1 = 0 fetch first 3 rows only");
+  Query.Options.SetFullRefresh(false);
+  Query.Open();
+  Server->Execute("update emp set ename = 'NEW' where empno = " +
+                  ToUtf8(Query.FieldByName(u"EMPNO").AsString()));
+  const String name = Query.FieldByName(u"ENAME").AsString();
+  Query.RefreshRecord();
+  EXPECT_EQ(Query.FieldByName(u"ENAME").AsString(), u"NEW");
+  Query.Edit();
+  Query.FieldByName(u"ENAME").SetAsString(name);
+  Query.Post();
+  Query.SetFilterSQL(u"sal > 2900");
+  EXPECT_EQ(Query.GetRecordCount(), 3);
+}
+
 }  // namespace tervak

@@ -28,7 +28,9 @@ TEST(SqlFormatter, TranslatesEscapes) {
       {u"x - {fn DATEADD(hour,2,d)} - {fn DATEADD(day,1,d)}", u"x - (d + (2)/24) - (d + 1)"},
       {u"10 - {fn DATEDIFF(minute,a,b)}", u"10 - (((b) - (a))*1440)"},
       {u"x {VARCHAR}(10) {NOTHING} y", u"x VARCHAR2(10)  y"},
-      {u"1 -- one\n, {fn CHAR(2)}", u"1 /* one */\n, CHR(2)"},
+      {u"1 -- one\n, {fn CHAR(2)}", u"1 -- one\n, CHR(2)"},
+      {u"pattern (a{2} b{,3} {- c -}) ", u"pattern (a{2} b{,3} {- c -}) "},
+      {u"{fn UPPER(json {'a':{\"b\":1}})} ", u"UPPER(json {'a':{\"b\":1}}) "},
       {u"{if ORACLE}a{else}b{endif}{if MySQL}{fn NONE(x)}{if ORACLE}c{endif}{else}d{endif}", u"ad"},
       {u"{fn UPPER(x)", u"UPPER(x)"},
   };
@@ -47,7 +49,6 @@ TEST(SqlFormatter, RefusesWrongEscapes) {
       {u"{if A} ", u"{if} statement not completed"},
       {u"{if A}{else}{else}{endif} ", u"Unexpected {else}"},
       {u"{endif} ", u"Unexpected {endif}"},
-      {u"{(} ", u"Empty macro or function name"},
   };
   for (const auto& [sql, message] : cases) EXPECT_EQ(Expand(sql), String(u"! ") + message);
 }
@@ -59,6 +60,8 @@ TEST(SqlFormatter, MacrosWithConditions) {
   macros.Add(u"TAB", u"t3", u"LATER");
   macros.Add(u"OTHER", u"no", u"MYSQL");
   macros.Add(u"Later", u"{fn UPPER({TAB})}");
+  macros.Add(u"noted", u"a -- note");
+  EXPECT_EQ(Expand(u"{noted}, b", macros), u"a -- note\n, b");
   EXPECT_EQ(Expand(u"{Tab} [{other}] {LATER}", macros), u"t2 [] UPPER(t2)");
 
   Made<TUniMacros> cyclic;
