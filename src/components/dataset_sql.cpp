@@ -53,12 +53,16 @@ String TCustomDADataSet::GetFinalSQL() {
   if (!HasLocalMDFields() || Options.LocalMasterDetail()) return sql;
 
   const TSQLInfo& info = GetSQLInfo();
+  const auto nextName = [&](const String& names, size_t& position, bool quote) {  // quotes stay
+    TSQLObjectInfo object;
+    info.SplitObjectName(TMemDataSet::ExtractFieldName(names, position), object);
+    return info.NormalizeName(object.Name, quote);
+  };
   String condition;
   size_t m = 0, d = 0;
   while (m < MasterFields().size() && d < DetailFields().size()) {
-    const String master = info.NormalizeName(ExtractFieldName(MasterFields(), m),
-                                             Options.QuoteNames() && info.ParamQuoteAllowed());
-    const String detail = info.NormalizeName(ExtractFieldName(DetailFields(), d), Options.QuoteNames());
+    const String master = nextName(MasterFields(), m, Options.QuoteNames() && info.ParamQuoteAllowed());
+    const String detail = nextName(DetailFields(), d, Options.QuoteNames());
     if (master.empty() || detail.empty()) break;
     if (!condition.empty()) condition += u" AND ";
     const String equal = detail + u" = :" + master;

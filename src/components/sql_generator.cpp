@@ -1,6 +1,7 @@
 #include "components/sql_generator.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/sql_text.h"
 #include "components/dataset.h"
@@ -222,9 +223,43 @@ void TDASQLGenerator::GenerateCheckDeletedSQL(const TFieldDescArray& keys) {
 
 // --- Records in parts
 
+// The query with an order that needs no select list: by columns in place of positions and aliases.
+String TDASQLGenerator::OrderedByColumns(const String& sql) const {
+  const String order = FDataSet.GetOrderBy(sql);
+  const Own<TSQLParser> parser = FDataSet.GetParserClass().Make(order);
+  parser->OmitComment = true;
+  parser->Uppered = false;
+  TFieldDescs& fields = RecordSet().Fields();
+  const auto fieldAt = [&](int number) -> TFieldDesc* {
+    for (TFieldDesc* field : fields)
+      if (field->FieldDescKind == fdkData && !field->HasParent() && --number == 0) return field;
+    return nullptr;
+  };
+  String columns, lexem;
+  size_t copied = 0;
+  int depth = 0;
+  bool begins = true;  // a new item
+  for (int code; (code = parser->GetNext(lexem)) != lcEnd;) {
+    if (code == lxLeftBracket) ++depth;
+    if (code == lxRightBracket) --depth;
+    if (!std::exchange(begins, code == lxComma && depth == 0)) continue;
+    const auto end = static_cast<size_t>(parser->CurrPos());
+    const int next = parser->GetNextCode();
+    parser->Back();
+    if (next == lxDot || next == lxLeftBracket) continue;
+    TFieldDesc* const field = code == lcNumber
+                                  ? fieldAt(StrToIntDef(lexem, 0))
+                                  : fields.FindField(SQLInfo().NormalizeName(lexem, false, true));
+    if (!field || (code != lcNumber && AnsiSameText(field->Name(), field->ActualName()))) continue;
+    columns.append(order, copied, end - lexem.size() - copied) += ColumnName(*field, true);
+    copied = end;
+  }
+  return copied == 0 ? sql : FDataSet.SetOrderBy(sql, columns.append(order, copied));
+}
+
 String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
   FAliased = false;
-  const String sql = FDataSet.GetFinalSQL();
+  const String sql = OrderedByColumns(FDataSet.GetFinalSQL());
   if (IsSetQuery(sql, FDataSet.GetParserClass())) return {};  // the columns would no longer match
   const Own<TSQLParser> parser = FDataSet.GetParserClass().Make(sql);
   parser->OmitComment = true;
@@ -232,6 +267,9 @@ String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
   if (code == lxWITH) code = parser->ToLexem({lxSELECT});
   if (code != lxSELECT) return {};
   const auto select = static_cast<size_t>(parser->CurrPos());
+  if (parser->GetNextCode() == lxDISTINCT || SameText(parser->Lexem(), u"UNIQUE"))
+    DatabaseError(u"A query with DISTINCT can't be read in the SmartFetch mode", &FDataSet);
+  parser->Back();
   if (parser->ToLexem({lxFROM}) != lxFROM) return {};
   const auto from = static_cast<size_t>(parser->CurrPos()) - 4;
   String columns;

@@ -68,6 +68,7 @@ class TDASQLGenerator : public TObject {
 
  private:
   void AddCondition(TFieldDesc& field);
+  String OrderedByColumns(const String& sql) const;
   String SelectColumn(TFieldDesc& field) const;
   bool IsNameTaken(const String& name, const TDAParamInfo& param) const;
 

@@ -195,6 +195,9 @@ void TCustomDASQL::SetSQLText(const String& text, bool disableParamScan, bool di
   const ScopedValue noParamScan(FNoParamScan, disableParamScan);
   const ScopedValue noMacroScan(FNoMacroScan, disableMacroScan);
   FSQL.SetText(text);
+  if (!disableParamScan) return;
+  FParams->Clear();  // they were the last text's
+  if (FCommand) FCommand->Params.Clear();
 }
 
 void TCustomDASQL::SQLTextChanged() { ProcessSQLChange(!FNoMacroScan, false); }

@@ -95,8 +95,7 @@ void TCRRecordSet::DetectIdentityField() {
 
 void TCRRecordSet::FindOrigins(const TCRTablesColumns* known) {
   FHasOpenOrigins = false;
-  if (SkipFillFieldsInfo()) return;
-  const bool mayBeOutside = FTablesInfo.Count() == 0 || FUpdatingTableNotInQuery;
+  if (SkipFillFieldsInfo() || FTablesInfo.Count() == 0) return;
   std::vector<TCRFieldDesc*> fields;
   for (TFieldDesc* field : *FFields)
     if (field->FieldDescKind == fdkData && !field->HasParent())
@@ -127,7 +126,7 @@ void TCRRecordSet::FindOrigins(const TCRTablesColumns* known) {
     if (!isStar(column)) shown[0]->SetActualName(column.Name);
     if (table >= 0)
       for (TCRFieldDesc* field : shown) field->TableInfo = &FTablesInfo[table];
-    else if (!column.Table.empty() && !mayBeOutside)
+    else if (!column.Table.empty() && !FUpdatingTableNotInQuery)
       continue;  // it is no table's
     else if (!known)
       LeaveOpen(shown);

@@ -9,12 +9,13 @@ String ErrorText(const std::exception& error) {
                                                      : FromUtf8(error.what());
 }
 
-void RunCommand(TCommand& command, TLogger& logger, const String& text) {
+template <class F>
+static void RunGuarded(TCommand& command, TLogger& logger, F&& run) {
   command.SetLogger(&logger);
   String message;
   try {
     try {
-      command.Execute(text);
+      run();
       return;
     } catch (const EAbort&) {
       return;
@@ -26,6 +27,14 @@ void RunCommand(TCommand& command, TLogger& logger, const String& text) {
     if (!logger.Echo()) TConsole::Get().WriteLine(message);
     if (e.Message() != message) TConsole::Get().WriteLine(e.Message());
   }
+}
+
+void RunCommand(TCommand& command, TLogger& logger, const String& text) {
+  RunGuarded(command, logger, [&] { command.Execute(text); });
+}
+
+void RunTask(TTask& task, TLogger& logger, const std::vector<String>& words) {
+  RunGuarded(task, logger, [&] { task.Run(words); });
 }
 
 }  // namespace tervak

@@ -26,10 +26,19 @@ class TCommand {
   TLogger* FLogger = nullptr;
 };
 
+// A command of name=value words. The program's command line gives them as they are; at the prompt blanks and
+// quotes separate them.
+class TTask : public TCommand {
+ public:
+  void Execute(const String& text) override { Run(SplitTokens(text)); }
+  virtual void Run(const std::vector<String>& words) = 0;  // the first is the command or the program
+};
+
 String ErrorText(const std::exception& error);
 
 // Runs a command to its end. What it does not catch itself is logged here, so that neither the prompt nor a
 // batch run stops; when even logging fails (a full disk), the message goes to the console.
 void RunCommand(TCommand& command, TLogger& logger, const String& text);
+void RunTask(TTask& task, TLogger& logger, const std::vector<String>& words);
 
 }  // namespace tervak

@@ -58,7 +58,7 @@ void TCommandHandler::Start() {
     throw TExitProgram{1};
   }
   String prompt(kPrompt);
-  while (std::optional<String> line = console.ReadLine(prompt)) {
+  while (std::optional<String> line = ReadLine(prompt)) {
     const bool gathering = !FStatement.Text().empty();
     if (!gathering && line->starts_with(u'\uFEFF'))
       line->erase(0, 1);                                        // each file piped in may have its mark
@@ -76,13 +76,24 @@ void TCommandHandler::Start() {
   }
 }
 
+std::optional<String> TCommandHandler::ReadLine(const String& prompt) {
+  for (;;) try {
+      return TConsole::Get().ReadLine(prompt);
+    } catch (const ECutLine& cut) {
+      TConsole::Get().WriteLine(cut.Message() + u" The statement is dropped.");
+      // The next lines may be those of a block, which must not run on their own.
+      FIsCut = FStatement.Add(cut.Line) == TStatementText::TState::Open && FStatement.IsDefinition();
+      if (!FIsCut) FStatement.Clear(), FLineNo = 1;
+    }
+}
+
 void TCommandHandler::HandleLine(const String& line) {
   const TStatementText::TState state = FStatement.Add(line);
   if (state == TStatementText::TState::Open) {
     ++FLineNo;
     return;
   }
-  if (state == TStatementText::TState::Whole) Dispatch();
+  if (!std::exchange(FIsCut, false) && state == TStatementText::TState::Whole) Dispatch();
   FStatement.Clear();
   FLineNo = 1;
 }

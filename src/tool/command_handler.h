@@ -11,11 +11,13 @@ class TCommandHandler {
   void Start();  // until "exit" or the end of the input
 
  private:
+  std::optional<String> ReadLine(const String& prompt);
   void HandleLine(const String& line);
   void Dispatch();
 
   int FLineNo = 1;
   TStatementText FStatement;  // the lines so far
+  bool FIsCut = false;        // a part of it is lost: it is read to its end, and dropped
 };
 
 // The command for a statement, and the text it gets.

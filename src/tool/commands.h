@@ -28,25 +28,26 @@ class TScriptCmd : public TCommand {  // @file
  public:
   void Execute(const String& text) override;
 };
-class TEnhanceCmd : public TCommand {  // desc table
+class TEnhanceCmd : public TTask {  // desc table
  public:
   void Execute(const String& text) override;
+  void Run(const std::vector<String>& words) override;
 };
-class TLoadCmd : public TCommand {
+class TLoadCmd : public TTask {
  public:
-  void Execute(const String& text) override;
+  void Run(const std::vector<String>& words) override;
 };
-class TUnloadCmd : public TCommand {
+class TUnloadCmd : public TTask {
  public:
-  void Execute(const String& text) override;
+  void Run(const std::vector<String>& words) override;
 };
-class TLobExportCmd : public TCommand {
+class TLobExportCmd : public TTask {
  public:
-  void Execute(const String& text) override;
+  void Run(const std::vector<String>& words) override;
 };
-class TLobImportCmd : public TCommand {
+class TLobImportCmd : public TTask {
  public:
-  void Execute(const String& text) override;
+  void Run(const std::vector<String>& words) override;
 };
 
 }  // namespace tervak

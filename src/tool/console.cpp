@@ -122,6 +122,20 @@ int TConsole::Width() const {
   return IsTerminal() && ::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 ? size.ws_col : 0;
 }
 
+void TConsole::EscapeControls(AnsiString& utf8, size_t from) const {
+  if (!IsTerminal()) return;
+  const auto at = [&](size_t i) { return i < utf8.size() ? static_cast<uint8_t>(utf8[i]) : 0; };
+  for (size_t i = from; i < utf8.size(); ++i) {
+    const uint8_t c = at(i);
+    const bool isLineEnd = c == '\n' || (c == '\r' && at(i + 1) == '\n');
+    const bool isLong = c == 0xC2 && at(i + 1) >= 0x80 && at(i + 1) < 0xA0;  // U+0080 to U+009F
+    if (!isLong && c != 0x7F && (c >= ' ' || c == '\t' || isLineEnd)) continue;
+    const AnsiString shown = ToUtf8(Format(u"\\x%.2X", int{isLong ? at(i + 1) : c}));
+    utf8.replace(i, isLong ? 2 : 1, shown);
+    i += shown.size() - 1;
+  }
+}
+
 bool TConsole::Fill(const TBeforeRead& beforeRead) {
   FIn.resize(16 * 1024);
   FInPosition = 0;
@@ -151,8 +165,7 @@ std::optional<AnsiString> TConsole::ReadBytes(const TBeforeRead& beforeRead) {
     if (line.empty()) return std::nullopt;
     break;
   }
-  if (line.size() >= TerminalLimit && InputIsTerminal())
-    throw EStreamError(u"The line is too long for this terminal, which cuts it.");
+  if (line.size() >= TerminalLimit && InputIsTerminal()) throw ECutLine(AnsiToWide(line));
   if (line.ends_with('\r')) line.pop_back();
   return line;
 }

@@ -5,11 +5,20 @@
 #include <memory>
 #include <optional>
 
-#include "runtime/types.h"
+#include "runtime/exceptions.h"
 
 namespace tervak {
 
 class TLineEditor;
+
+// A terminal that gathers lines by itself has cut this one.
+class ECutLine : public Raisable<ECutLine, EStreamError> {
+ public:
+  explicit ECutLine(String line)
+      : Raisable(u"The line is too long for this terminal, which cuts it."), Line(std::move(line)) {}
+
+  String Line;  // what is left of it
+};
 
 class TConsole {
  public:
@@ -27,6 +36,9 @@ class TConsole {
   void Flush();                   // raises when output is lost, and from then on always
   bool IsTerminal() const;        // standard output is a terminal
   int Width() const;              // columns of the terminal, 0 otherwise
+  // Of data that is about to be written, from there on: a terminal would obey its control characters, so there
+  // they show as \x1B. Line ends and tabs stay.
+  void EscapeControls(AnsiString& utf8, size_t from = 0) const;
 
   // Without the line break; nullopt at the end of the input. A last line without a break counts. Between
   // terminals the line can be edited, and the remembered ones come back with the arrow keys.

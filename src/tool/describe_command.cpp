@@ -20,15 +20,6 @@ constexpr StringView kColumnsQuery =
 from all_tab_columns
 where TABLE_NAME=)";
 
-// At the prompt the table follows the word; on the program's command line it is the parameter desc.
-String TypedTable(const String& text, const TStringList& params) {
-  const String typed = Trim(params.Value(u"desc"));
-  if (!typed.empty()) return typed;
-  const String lower = AnsiLowerCase(text);
-  const size_t word = lower.starts_with(u"describe") ? 8 : lower.starts_with(u"desc") ? 4 : text.size();
-  return Trim(StringView(text).substr(word));
-}
-
 struct TListing {
   String Text;
   int Rows = 0;
@@ -62,12 +53,19 @@ TListing ListColumns(TUniQuery& query) {
 
 }  // namespace
 
+// At the prompt the table follows the word, too.
 void TEnhanceCmd::Execute(const String& text) {
-  TStringList params;
-  for (const String& token : SplitTokens(text)) params.Add(token);
-  const String typed = TypedTable(text, params);
+  const String lower = AnsiLowerCase(text);
+  const size_t word = lower.starts_with(u"describe") ? 8 : lower.starts_with(u"desc") ? 4 : text.size();
+  const String typed = Trim(StringView(text).substr(word));
   if (typed.empty()) return Log(u"not support: " + text);
+  Run(typed.starts_with(u'=') ? SplitTokens(text) : std::vector{u"desc=" + typed});
+}
 
+void TEnhanceCmd::Run(const std::vector<String>& words) {
+  TStringList params;
+  for (const String& word : words) params.Add(word);
+  const String typed = Trim(params.Value(u"desc"));
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"please logon before execute command.");
   const TTableName table = data.TableName(typed, data.Connection.SpecificOptions.GetValue(u"Schema"));

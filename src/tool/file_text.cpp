@@ -117,8 +117,8 @@ void ForEachFile(const String& folder, const String& mask, const std::function<b
   const String wanted = mask == u"*" || mask == u"*.*" ? String() : AnsiLowerCase(StringView(mask).substr(1));
   for (auto& entry : Entries(folder)) {
     std::error_code error;
-    if (entry.is_directory(error)) continue;
-    String name = FromUtf8(entry.path().filename().string());
+    if (!entry.is_regular_file(error)) continue;  // a pipe would never end
+    String name = FileNameFromBytes(entry.path().filename().string());
     if (!AnsiLowerCase(name).ends_with(wanted)) continue;
     if (!each(name)) return;
   }
@@ -128,7 +128,7 @@ void ForEachFolder(const String& folder, const std::function<bool(const String&)
   for (auto& entry : Entries(folder)) {
     std::error_code error;
     if (!entry.is_directory(error) || entry.is_symlink(error)) continue;
-    if (!each(FromUtf8(entry.path().filename().string()))) return;
+    if (!each(FileNameFromBytes(entry.path().filename().string()))) return;
   }
 }
 

@@ -293,7 +293,7 @@ void TSqlLoader::SendBatch() {
       Reject(FBatch[static_cast<size_t>(next++)], e.Message());
     }
   }
-  FProgress->Step(FLineNo);
+  FProgress->Step(TooManyErrors() ? FInserted + FErrors : FLineNo);  // the rest was not tried
 }
 
 void TSqlLoader::SendAlone(AnsiView line) {
@@ -347,8 +347,8 @@ bool IsSameFile(const String& a, const String& b) {
 
 }  // namespace
 
-void TLoadCmd::Execute(const String& text) {
-  const TTaskParams params(*this, text, kParams);
+void TLoadCmd::Run(const std::vector<String>& words) {
+  const TTaskParams params(*this, words, kParams);
   if (!TDataOperator::GetInstance().Connected()) return Log(u"Please logon before load data.");
   if (params.Lower(u"loadtype") == u"update" &&
       !params.Require({{u"updatekey", u"Please set \"updatekey\"."}}))

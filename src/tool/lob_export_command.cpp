@@ -120,8 +120,8 @@ int64_t TLobExporter::Export() {
 
 }  // namespace
 
-void TLobExportCmd::Execute(const String& text) {
-  const TTaskParams params(*this, text, kParams);
+void TLobExportCmd::Run(const std::vector<String>& words) {
+  const TTaskParams params(*this, words, kParams);
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before export lob data.");
   if (!params.Require({{u"table", u"Please set table."},

@@ -13,6 +13,15 @@ namespace {
 constexpr StringView kParams[] = {u"schema", u"table",   u"lobfield",   u"namefield",
                                   u"folder", u"fileext", u"importtype", u"recursive"};
 
+// Bytes that are no UTF-8 count as Latin-1.
+String TextOfFileName(String name) {
+  for (size_t i = 0; i < name.size(); ++i) {
+    const bool isPair = i > 0 && name[i - 1] >= 0xD800 && name[i - 1] <= 0xDBFF;
+    if (name[i] >= 0xDC80 && name[i] <= 0xDCFF && !isPair) name[i] -= 0xDC00;
+  }
+  return name;
+}
+
 class TLobImporter {
  public:
   TLobImporter(TCommand& command, const TTaskParams& params, TDataOperator& data)
@@ -49,7 +58,7 @@ class TLobImporter {
       const String path = folder + u"/" + name;
       try {
         const size_t dot = name.find(u'.');
-        FQuery.ParamByName(u"name_value").SetAsString(name.substr(0, dot));
+        FQuery.ParamByName(u"name_value").SetAsString(TextOfFileName(name.substr(0, dot)));
         TDAParam& lob = FQuery.ParamByName(u"lob_value");
         lob.ParamType = ptInput;
         LoadValue(lob, path);
@@ -77,9 +86,10 @@ class TLobImporter {
     file.LoadFromFile(path);
     const std::span<const uint8_t> bytes = file.Data();
     lob.SetDataType(FLobType);
-    const AnsiView text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    if (const TFileEncoding marked = EncodingFromBom(text);
-        marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian) {
+    AnsiView text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const TFileEncoding marked = EncodingFromBom(text);
+    if (marked == TFileEncoding::Utf8) text.remove_prefix(3);
+    if (marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian) {
       const Encoding& encoding =
           marked == TFileEncoding::Unicode ? Encoding::Unicode() : Encoding::BigEndianUnicode();
       return lob.SetAsWideString(encoding.GetString(bytes.subspan(2)));
@@ -99,8 +109,8 @@ class TLobImporter {
 
 }  // namespace
 
-void TLobImportCmd::Execute(const String& text) {
-  const TTaskParams params(*this, text, kParams);
+void TLobImportCmd::Run(const std::vector<String>& words) {
+  const TTaskParams params(*this, words, kParams);
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before import lob data.");
   if (!params.Require({{u"table", u"Please set table."},

@@ -7,7 +7,11 @@
 namespace tervak {
 
 void TLogger::Log(const String& message) {
-  if (FEcho) TConsole::Get().WriteLine(message);
+  if (FEcho) {
+    AnsiString shown = ToUtf8(message);
+    TConsole::Get().EscapeControls(shown);
+    TConsole::Get().WriteLine(AnsiView(shown));
+  }
   AppendToFile(message);
 }
 

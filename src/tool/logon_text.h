@@ -5,9 +5,10 @@
 
 namespace tervak {
 
-// Cut at the first "/" and the last "@".
+// Cut at the first "/" and the last "@"; a user or password in double quotes may hold both.
 struct TLogon {
   String User, Password, Server;
+  bool HasPassword = false;
 };
 TLogon SplitLogon(const String& text);
 String MaskLogon(const String& text);     // s****/******@server

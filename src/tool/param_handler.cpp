@@ -12,12 +12,17 @@ TParamHandler::TParamHandler(std::vector<String> arguments) : FArguments(std::mo
   for (size_t i = 1; i < FArguments.size(); ++i) FParams.Add(FArguments[i]);
 }
 
-// The password is masked where it stands, in the argument userid, and nowhere else.
+// The password is masked where it stands: in the argument userid, or in one without a name that a blank behind
+// "userid=" has torn off.
 String TParamHandler::MaskedCommandLine() const {
   std::vector<String> shown = FArguments;
-  for (size_t i = 1; i < shown.size(); ++i)
-    if (SameText(SubstrBefore(shown[i], u"="), u"userid"))
-      shown[i] = SubstrBefore(shown[i], u"=") + u"=" + MaskLogon(SubstrAfter(shown[i], u"="));
+  for (size_t i = 1; i < shown.size(); ++i) {
+    const size_t equal = shown[i].find(u'=');
+    const String name = Trim(SubstrBefore(shown[i], u"="));
+    const size_t value = equal == String::npos ? 0 : shown[i].find_first_not_of(u' ', equal + 1);
+    if (value != String::npos && (name.empty() || SameText(name, u"userid")))
+      shown[i].replace(value, String::npos, MaskLogon(shown[i].substr(value)));
+  }
   return JoinTokens(shown);
 }
 
@@ -50,23 +55,23 @@ void TParamHandler::Execute() {
   if (!Value(u"mode").empty()) connect += u" as " + FParams.Value(u"mode");
   TConnectCmd command;
   RunCommand(command, logger, connect);
-  RunTask(logger);
+  RunWanted(logger);
   FQuit = LowerCase(Value(u"quit")).starts_with(u"y");
 }
 
-void TParamHandler::RunTask(TLogger& logger) {
+void TParamHandler::RunWanted(TLogger& logger) {
   auto run = [&](TCommand&& command, const String& text) { RunCommand(command, logger, text); };
-  const String commandLine = JoinTokens(FArguments);
+  auto runTask = [&](TTask&& task) { RunTask(task, logger, FArguments); };
   if (String sql = Value(u"sql"); !sql.empty())
     return run(TSqlCmd(), TDataOperator::GetInstance().WholeStatement(DequoteArgument(sql)));
   if (String script = Value(u"script"); !script.empty())
     return run(TScriptCmd(), u"@" + DequoteArgument(script));
-  if (!Value(u"desc").empty()) return run(TEnhanceCmd(), commandLine);
+  if (!Value(u"desc").empty()) return runTask(TEnhanceCmd());
   const String task = LowerCase(Value(u"task"));
-  if (task == u"load") return run(TLoadCmd(), commandLine);
-  if (task == u"unload") return run(TUnloadCmd(), commandLine);
-  if (task == u"exportlob") return run(TLobExportCmd(), commandLine);
-  if (task == u"importlob") return run(TLobImportCmd(), commandLine);
+  if (task == u"load") return runTask(TLoadCmd());
+  if (task == u"unload") return runTask(TUnloadCmd());
+  if (task == u"exportlob") return runTask(TLobExportCmd());
+  if (task == u"importlob") return runTask(TLobImportCmd());
 }
 
 }  // namespace tervak

@@ -16,7 +16,7 @@ class TParamHandler {
  private:
   String Value(StringView name) const { return Trim(FParams.Value(name)); }
   String MaskedCommandLine() const;
-  void RunTask(TLogger& logger);
+  void RunWanted(TLogger& logger);
 
   std::vector<String> FArguments;
   TStringList FParams;

@@ -10,6 +10,8 @@
 namespace tervak {
 namespace {
 
+constexpr StringView kRows = u"[ROWS]";  // stands for the rows of a cursor or nested table
+
 int LeastWidth(TFieldType type) {
   switch (type) {
     case ftDate:
@@ -41,11 +43,12 @@ TResultColumn::TResultColumn(TUniQuery& query, TField& field)
   const int dbType = desc ? desc->DBType : 0;
   const TFieldType type = field.DataType();
   const bool isNumber = dbType == odNumber || dbType == odFloat;
-  FForm = isNumber                  ? TForm::Number
-          : dbType == odBinaryFloat ? TForm::Single
-          : type == ftFloat         ? TForm::Double
-          : field.IsBlob()          ? TForm::Lob
-                                    : TForm::AsItIs;
+  FForm = isNumber                                ? TForm::Number
+          : dbType == odBinaryFloat               ? TForm::Single
+          : type == ftFloat                       ? TForm::Double
+          : field.IsBlob()                        ? TForm::Lob
+          : type == ftCursor || type == ftDataSet ? TForm::Rows
+                                                  : TForm::AsItIs;
   const bool timeStamp = dbType >= odTimeStamp && dbType <= odTimeStampLTZ;
   FText = field.IsText() && FForm != TForm::Number && dbType != odRaw && !timeStamp;
   if (FForm == TForm::Number) {
@@ -53,7 +56,8 @@ TResultColumn::TResultColumn(TUniQuery& query, TField& field)
     FSize = 0;
     FWidth = integer ? 0 : LeastWidth(ftFloat);
   } else {
-    FWidth = std::max(LeastWidth(timeStamp ? ftTimeStamp : type), FSize);
+    FWidth = FForm == TForm::Rows ? static_cast<int>(kRows.size())
+                                  : std::max(LeastWidth(timeStamp ? ftTimeStamp : type), FSize);
   }
 }
 
@@ -63,10 +67,15 @@ bool TResultColumn::IsClob() const {
 }
 
 void TResultColumn::ReadText(String& into) {
+  if (FForm == TForm::Rows) {
+    into = FField->IsNull() ? StringView() : kRows;
+    return;
+  }
   if (!FField->ReadText(into)) return;
   if (into.empty() && FText && FForm == TForm::AsItIs) into = u' ';  // of a CHAR column; "" would be a null
   switch (FForm) {
     case TForm::AsItIs:
+    case TForm::Rows:
       return;
     case TForm::Lob:
       return ForgetLob(*FField);

@@ -25,7 +25,7 @@ class TResultColumn {
   void ReadPieces(const std::function<void(StringView)>& take);
 
  private:
-  enum class TForm : uint8_t { AsItIs, Lob, Number, Single, Double };
+  enum class TForm : uint8_t { AsItIs, Lob, Rows, Number, Single, Double };
 
   TField* FField;
   TUniQuery* FQuery;

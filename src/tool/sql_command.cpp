@@ -101,6 +101,7 @@ class TRowPrinter {
       line += "[BLOB]";
     else
       column.AppendText(line);
+    TConsole::Get().EscapeControls(line, start);
     return Utf16Length(AnsiView(line).substr(start));
   }
 
@@ -203,10 +204,12 @@ void TVResultCmd::Execute(const String& text) {
       line.assign(width - column.Name().size(), ' ');
       line += column.Utf8Name();
       line += ": ";
+      const size_t value = line.size();
       if (column.IsBlob())
         line += "[BLOB]";
       else
         column.AppendText(line);
+      console.EscapeControls(line, value);
       console.WriteLine(line);
     }
   }

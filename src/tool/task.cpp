@@ -9,20 +9,28 @@ namespace {
 // Of the program; a task does not read them.
 constexpr StringView kProgramParams[] = {u"log", u"userid", u"mode", u"task", u"quit", u"prompt"};
 
+constexpr StringView kSqlNames[] = {u"table",     u"schema",   u"lobfield",
+                                    u"namefield", u"extfield", u"updatekey"};
+
+// Without the quotes, if it holds no others than the two around it.
+String Unquoted(const String& value) {
+  const bool whole = value.size() > 1 && value.front() == u'"' && value.find(u'"', 1) == value.size() - 1;
+  return whole ? value.substr(1, value.size() - 2) : value;
+}
+
 bool IsAmong(StringView name, TTaskParams::TNames names) {
   return std::find(names.begin(), names.end(), name) != names.end();
 }
 
 }  // namespace
 
-TTaskParams::TTaskParams(TCommand& command, const String& text, TNames names)
+TTaskParams::TTaskParams(TCommand& command, const std::vector<String>& words, TNames names)
     : FCommand(command), FNames(names) {
-  const std::vector<String> tokens = SplitTokens(text);
-  for (size_t i = 1; i < tokens.size(); ++i) {
-    const String name = SubstrBefore(tokens[i], u"="), lower = LowerCase(name);
+  for (size_t i = 1; i < words.size(); ++i) {
+    const String name = SubstrBefore(words[i], u"="), lower = LowerCase(name);
     if (!IsAmong(lower, names) && !IsAmong(lower, kProgramParams))
       command.Log(name + u" is not a valid parameter");
-    FParams.Add(tokens[i]);
+    FParams.Add(IsAmong(lower, kSqlNames) ? words[i] : name + u"=" + Unquoted(SubstrAfter(words[i], u"=")));
   }
 }
 

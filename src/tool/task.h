@@ -9,14 +9,14 @@
 
 namespace tervak {
 
-// name=value words of a statement or of the program's command line. The first word is the command or the
-// program and is skipped. Names compare without case.
+// The name=value words of a task. The first word is skipped. Names compare without case. A value in double
+// quotes loses them, but for the name of a table or column, where they count.
 class TTaskParams {
  public:
   using TNames = std::span<const StringView>;
 
   // `names` are the task's own parameters, beside those of the program. Logs a warning for every other one.
-  TTaskParams(TCommand& command, const String& text, TNames names);
+  TTaskParams(TCommand& command, const std::vector<String>& words, TNames names);
 
   String Value(StringView name) const;  // of one of the task's own
   String Lower(StringView name) const { return AnsiLowerCase(Value(name)); }

@@ -31,7 +31,9 @@ class TUnloadTarget {
       AppendFromUtf8(FWide, text);
       FBuffer.append(reinterpret_cast<const char*>(FWide.data()), FWide.size() * 2);
     } else {
+      const size_t start = FBuffer.size();
       FBuffer += text;
+      if (!FFile) TConsole::Get().EscapeControls(FBuffer, start);
     }
     if (FBuffer.size() >= kBlock || (!FFile && TConsole::Get().IsTerminal())) Flush();
   }
@@ -234,8 +236,8 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
 
 }  // namespace
 
-void TUnloadCmd::Execute(const String& text) {
-  const TTaskParams params(*this, text, kParams);
+void TUnloadCmd::Run(const std::vector<String>& words) {
+  const TTaskParams params(*this, words, kParams);
   TDataOperator& data = TDataOperator::GetInstance();
   if (!data.Connected()) return Log(u"Please logon before unload data.");
   const String table = params.Value(u"table"), query = params.Value(u"query"),

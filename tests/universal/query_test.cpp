@@ -339,4 +339,24 @@ TEST_F(TUniversalTest, ExpressionsAreNotAskedOfTheTable) {
   EXPECT_EQ(Query.GetRecordCount(), 3);
 }
 
+TEST_F(TUniversalTest, QuotedNamesLinkDetailsToTheirMaster) {
+  Server->Execute("create table id_links (\"Id\" number, id number, \"of\" number)");
+  Server->Execute("insert into id_links values (1, 7, 0)");
+  Server->Execute("insert into id_links values (2, 7, 1)");
+  Made<TUniQuery> master;
+  master.SetConnection(&Connection);
+  master.SetSQL(u"select \"Id\" from id_links order by 1");
+  Made<TDataSource> source;
+  source.SetDataSet(&master);
+  Query.SetSQL(u"select * from id_links");
+  Query.SetMasterSource(&source);
+  Query.SetMasterFields(u"\"Id\"");
+  Query.SetDetailFields(u"\"of\"");
+  master.Open();
+  Query.Open();
+  EXPECT_EQ(Query.GetRecordCount(), 1);
+  EXPECT_EQ(Query.FieldByName(u"of").AsInteger(), 1);
+  Query.Close();
+}
+
 }  // namespace tervak

@@ -200,4 +200,21 @@ TEST_F(ScriptTest, LineFeedsInLiteralsStay) {
             u"2");
 }
 
+TEST_F(ScriptTest, ParametersOfAScriptEndWithIt) {
+  Server->Execute("create table said (t varchar2(20))");
+  for (const bool dataSet : {false, true}) {
+    Script.SetDataSet(dataSet ? &Query : nullptr);
+    Script.ScanParams = true;
+    Script.SetSQL(u"insert into said values (:a);");
+    const std::shared_ptr<TDAParams> values = Statement.CreateParams();
+    values->CreateParam(ftString, u"a", ptInput).SetAsString(u"x");
+    Script.GetStatements().GetItem(0).Params = values;
+    Script.Execute();
+    Script.ScanParams = false;
+    Script.SetSQL(u"insert into said values ('y');");
+    Script.Execute();
+  }
+  EXPECT_EQ(Rows(u"select count(*) from said"), u"4");
+}
+
 }  // namespace tervak

@@ -161,6 +161,21 @@ TEST_F(TSmartFetchTest, CalculatedFieldsReadOnBehindADeletion) {
   EXPECT_EQ(field->AsString(), u"long");
 }
 
+TEST_F(TSmartFetchTest, OrdersMayNameTheSelectList) {
+  const struct {
+    const char16_t *Columns, *Order;
+  } cases[] = {{u"name, id, n", u"2 desc"}, {u"name, id, n as no", u"nvl(n, 0), no, \"ID\" desc"}};
+  for (const auto& c : cases) {
+    Query.SetSQL(String(u"select ") + c.Columns + u" from t where id in (3, 5, 7) order by " + c.Order);
+    Query.Open();
+    EXPECT_EQ(Query.GetRecordCount(), 3);
+    EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 7) << ToUtf8(c.Order);
+    Query.Close();
+  }
+  Query.SetSQL(u"select distinct id, n from t");
+  EXPECT_EQ(MessageOf([&] { Query.Open(); }), u"A query with DISTINCT can't be read in the SmartFetch mode");
+}
+
 TEST_F(TSmartFetchTest, RefusesWhatDoesNotGoTogether) {
   EXPECT_EQ(MessageOf([&] { Query.Prepare(); }), u"Prepare can't be called in the SmartFetch mode");
   EXPECT_EQ(MessageOf([&] { Query.SetIndexFieldNames(u"N"); }),
