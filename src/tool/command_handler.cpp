@@ -29,8 +29,8 @@ struct Row {
   StringView Word;
   Make Command;
 };
-constexpr Row kCommands[] = {{u"connect", MakeCommand<TConnectCmd>},
-                             {u"disconnect", MakeCommand<TDisconnectCmd>},
+constexpr Row kCommands[] = {{u"conn", MakeCommand<TConnectCmd>},
+                             {u"disc", MakeCommand<TDisconnectCmd>},
                              {u"@", MakeCommand<TScriptCmd>},
                              {u"desc", MakeCommand<TEnhanceCmd>},
                              {u"load", MakeCommand<TLoadCmd>},
@@ -61,8 +61,8 @@ void TCommandHandler::Start() {
   while (std::optional<String> line = ReadLine(prompt)) {
     const bool gathering = !FStatement.Text().empty();
     if (!gathering && line->starts_with(u'\uFEFF'))
-      line->erase(0, 1);                                        // each file piped in may have its mark
-    const String word(CodeOf(FStatement.Text()).substr(0, 4));  // tells whether it is a CONNECT
+      line->erase(0, 1);                                // each file piped in may have its mark
+    const String word(FStatement.Code().substr(0, 4));  // tells whether it is a CONNECT
     if (!Trim(*line).empty() && !HoldsLogon(word + u' ' + *line)) console.Remember(*line);
     const String lower = AnsiLowerCase(Trim(*line));
     if (!FStatement.IsDefinition() && Asks(lower, u"exit", gathering)) break;

@@ -26,14 +26,36 @@ String WithoutEnd(StringView text) {
   return statement.Add(whole) == TStatementText::TState::Whole ? statement.Text() : whole;
 }
 
+// Goes on where the last call ended, however many lines of comments there are.
+void TStatementText::PassComments() {
+  const auto passTo = [&](StringView end) {
+    const size_t found = FText.find(end, FCode);
+    FCode = found == String::npos ? FText.size() : found + end.size();
+    return found != String::npos;
+  };
+  while (FCode < FText.size()) {
+    const StringView code = Code();
+    if (FInComment)
+      FInComment = !passTo(u"*/");
+    else if (code[0] <= u' ')
+      ++FCode;
+    else if (code.starts_with(u"--"))
+      passTo(u"\n");
+    else if (code.starts_with(u"/*"))
+      FInComment = true, FCode += 2;
+    else
+      return;
+  }
+}
+
 TStatementText::TState TStatementText::Add(StringView line) {
   const String trimmed = Trim(line);
-  const bool first = CodeOf(FText).empty();
-  const bool inComment = first && CodeOf(FText + u'x').empty();
+  const bool first = Code().empty();
   const String lower = AnsiLowerCase(trimmed);
-  const bool begins = first && !inComment;
+  const bool begins = first && !FInComment;
   const std::vector<String> words = begins ? SplitTokens(lower) : std::vector<String>();
-  const bool isLine = words.size() > 1 && TOraScriptProcessor::IsClientCommand(words[0], words[1]);
+  const bool isLine = !words.empty() &&
+                      TOraScriptProcessor::IsClientCommand(words[0], words.size() > 1 ? words[1] : String());
   const bool skipped = BeginsWithWord(lower, u"rem") || BeginsWithWord(lower, u"remark") ||
                        BeginsWithWord(lower, u"prompt") || trimmed == u"/" ||
                        (isLine && words[0] == u"set" && words[1] == u"define");
@@ -43,16 +65,17 @@ TStatementText::TState TStatementText::Add(StringView line) {
   }
   const bool begun = std::any_of(FText.begin(), FText.end(), [](char16_t c) { return c > u' '; });
   FText += begun ? String(line) : TrimLeft(line);
+  PassComments();
   bool keepsEnd = false;
   if (!FKind.IsDecided()) {
     FKind = {};
-    FKind.AddWordsOf(FText);
-    keepsEnd =
-        first && FKind.HoldsDelimiters() && IsWholeUnit(FKind.Kind(), Trim(AnsiLowerCase(CodeOf(FText))));
+    FKind.AddWordsOf(Code());
+    keepsEnd = first && FKind.HoldsDelimiters() && IsWholeUnit(FKind.Kind(), Trim(AnsiLowerCase(Code())));
   }
   const bool ended = EndsWith(trimmed);
   if (!keepsEnd && !isLine && !ended) {
     FText += u'\n';
+    PassComments();
     return TState::Open;
   }
   FText = TrimRight(FText);

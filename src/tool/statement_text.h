@@ -23,6 +23,7 @@ class TStatementText {
 
   // The lines as typed with LF between them; blanks in front of the first word are gone.
   const String& Text() const { return FText; }
+  StringView Code() const { return StringView(FText).substr(FCode); }  // from its first word on
   // A line of it may well begin with the words that leave the prompt or ask for help.
   bool IsDefinition() const { return FKind.Kind() > TOraStatementKind::Plain; }
 
@@ -30,7 +31,11 @@ class TStatementText {
   bool EndsWith(StringView line) const;
   static bool IsWholeUnit(TOraStatementKind::TKind kind, StringView lower);
 
+  void PassComments();
+
   String FText;
+  size_t FCode = 0;  // in front of it are blanks and comments only
+  bool FInComment = false;
   TOraStatementKind FKind;
 };
 

@@ -27,13 +27,14 @@ void TOraScriptProcessor::BeforeScan() {
   FKind = {};
   FStatementType = stEmpty;
   FWords = FFirstCode = FLastCode = 0;
-  FTakeLine = FIsClientCommand = false;
+  FTakeLine = FMayHoldQuote = FIsClientCommand = false;
 }
 
 bool TOraScriptProcessor::IsClientCommand(StringView first, StringView second) {
-  static constexpr StringView kCommands[] = {u"@",      u"BREAK",   u"BTITLE", u"CLEAR",    u"COL",
-                                             u"COLUMN", u"COMPUTE", u"HOST",   u"PRINT",    u"SHOW",
-                                             u"SPOOL",  u"TTITLE",  u"VAR",    u"VARIABLE", u"WHENEVER"};
+  static constexpr StringView kCommands[] = {
+      u"@",     u"BREAK", u"BTITLE", u"CLEAR", u"COL",  u"COLUMN",   u"COMPUTE",
+      u"CONN",  u"DEF",   u"DISC",   u"HOST",  u"LIST", u"PRINT",    u"SHOW",
+      u"SPOOL", u"START", u"TTITLE", u"UNDEF", u"VAR",  u"VARIABLE", u"WHENEVER"};
   static constexpr StringView kSetsOfSQL[] = {u"CONSTRAINT", u"CONSTRAINTS", u"ROLE", u"TRANSACTION"};
   const auto isAmong = [](StringView word, std::span<const StringView> words) {
     return std::any_of(words.begin(), words.end(), [&](StringView each) { return SameText(each, word); });
@@ -42,15 +43,35 @@ bool TOraScriptProcessor::IsClientCommand(StringView first, StringView second) {
                                  : isAmong(first, kCommands);
 }
 
+static int CodeOfCommand(int code, StringView word) {
+  static constexpr std::pair<StringView, int> kShort[] = {
+      {u"CONN", lxCONNECT}, {u"DISC", lxDISCONNECT}, {u"DEF", lxDEFINE}, {u"UNDEF", lxUNDEFINE}};
+  for (const auto& [text, full] : kShort)
+    if (SameText(word, text)) return full;
+  return code;
+}
+
 int TOraScriptProcessor::ReadLexem(TSQLParser& parser, String& lexem) {
-  const int code = std::exchange(FTakeLine, false) ? parser.GetRestOfLine(lexem) : parser.GetNext(lexem);
+  int code = 0;
+  const bool takeLine = std::exchange(FTakeLine, false);
+  if (std::exchange(FMayHoldQuote, false) || takeLine) {
+    code = parser.GetRestOfLine(lexem);
+    // An apostrophe in it opens no literal.
+    if (!takeLine && std::ranges::count(lexem, u'\'') % 2 == 0) {
+      parser.Back();
+      code = parser.GetNext(lexem);
+    }
+  } else {
+    code = parser.GetNext(lexem);
+  }
   if (code == lcBlank || code == lcComment) return code;
   FKind.Add(lexem);
   if (++FWords == 1) {
-    FFirstCode = code;
+    FFirstCode = CodeOfCommand(code, lexem);
     FIsClientCommand = IsClientCommand(lexem, {});
+    FMayHoldQuote = FIsClientCommand || FFirstCode == lxCONNECT || FFirstCode == lxDEFINE;
   } else if (FWords == 2 && FFirstCode == lxSET) {
-    FIsClientCommand = IsClientCommand(u"SET", lexem);
+    FMayHoldQuote = FIsClientCommand = IsClientCommand(u"SET", lexem);
   }
   return code;
 }
@@ -86,7 +107,7 @@ void TOraScriptProcessor::GetStatementType(int code, int& statementType) {
   TDAScriptProcessor::GetStatementType(code, statementType);
   if (code == lcBlank || code == lcComment) return;
   if (FWords == 1)
-    statementType = TypeByFirstWord(code);
+    statementType = TypeByFirstWord(FFirstCode);
   else if (FWords == 2 && FFirstCode == lxSET && code == lxDEFINE)
     statementType = stSkipped;
   if (statementType == stSQL && FKind.HoldsDelimiters()) statementType = stBlock;
@@ -142,8 +163,9 @@ void TOraScriptProcessor::Connect(const String& sql) {
     TOraParser parser(sql);
     parser.OmitComment = true;
     parser.GetNextCode();
-    const TConnectString arguments =
-        ParseConnectString(Trim(StringView(sql).substr(static_cast<size_t>(parser.CurrPos()))));
+    String logon = Trim(StringView(sql).substr(static_cast<size_t>(parser.CurrPos())));
+    if (logon.ends_with(u';')) logon.pop_back();  // of a line that was taken as a whole
+    const TConnectString arguments = ParseConnectString(logon);
     connection->SetUsername(arguments.User);
     connection->SetPassword(arguments.Password);
     if (!arguments.Server.empty()) connection->SetServer(arguments.Server);  // else another user there

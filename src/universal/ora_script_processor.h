@@ -48,7 +48,8 @@ class TOraScriptProcessor : public TDAScriptProcessor {
   int FStatementType = 0;
   int FWords = 0;  // and symbols so far
   int FFirstCode = 0, FLastCode = 0;
-  bool FTakeLine = false;  // the rest of the line is text
+  bool FTakeLine = false;      // the rest of the line is text
+  bool FMayHoldQuote = false;  // the rest of the line is text when an apostrophe in it stands alone
   bool FIsClientCommand = false;
 };
 

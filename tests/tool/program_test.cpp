@@ -19,17 +19,12 @@ using ::testing::Not;
 
 class Terminal {
  public:
-  explicit Terminal(const std::vector<AnsiString>& arguments) {
+  explicit Terminal(const AnsiString& command) {
     winsize size = {30, 120, 0, 0};
     FPid = ::forkpty(&FHandle, nullptr, nullptr, &size);
     if (FPid != 0) return;
-    std::vector<char*> argv;
-    AnsiString program = TERVAK_PROGRAM;
-    argv.push_back(program.data());
-    for (const AnsiString& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
-    argv.push_back(nullptr);
     ::setenv("TERM", "xterm", 1);
-    ::execv(TERVAK_PROGRAM, argv.data());
+    ::execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
     ::_exit(127);
   }
   ~Terminal() {
@@ -67,7 +62,7 @@ class Terminal {
 TEST(Program, LinesTypedAtATerminal) {
   StandInServer server;
   const AnsiString prompt = "\nTervak> ";
-  Terminal terminal({"userid=scott/tiger@" + server.Address()});
+  Terminal terminal(AnsiString("exec ") + TERVAK_PROGRAM + " userid=scott/tiger@" + server.Address());
   terminal.Type("", prompt);
   // The second line comes while the first one runs. Its end must not be lost.
   const AnsiString filler(20000, 'x');
@@ -83,6 +78,29 @@ TEST(Program, LinesTypedAtATerminal) {
                 "Production\r" + prompt);
   // The last remembered line is the query, not the logon. Edited, it runs again.
   EXPECT_THAT(terminal.Type("\x1b[A\x1b[D where 1=0\n", "selected"), HasSubstr("\n0 rows selected"));
+}
+
+TEST(Program, ATerminalShowsControlCharacters) {
+  StandInServer server;
+  const AnsiString program = AnsiString(TERVAK_PROGRAM) + " userid=scott/tiger@" + server.Address();
+  const AnsiString query = "select 'a' || chr(27) || 'b' x from dual;\n";
+  Terminal terminal("exec " + program);
+  terminal.Type("", "Tervak> ");
+  EXPECT_THAT(terminal.Type(query, "selected"), HasSubstr("\na\\x1Bb "));
+  Terminal piped(program + " | cat -v");  // which shows it as ^[
+  piped.Type("", "Tervak> ");
+  EXPECT_THAT(piped.Type(query + "exit;\n", "a^[b"), HasSubstr("a^[b"));
+}
+
+// Its output is no terminal, so the terminal gathers the lines, and cuts long ones.
+TEST(Program, ALineThatIsCutIsDropped) {
+  StandInServer server;
+  Terminal terminal(AnsiString(TERVAK_PROGRAM) + " userid=scott/tiger@" + server.Address() + " | cat");
+  terminal.Type("", "help.");
+  const AnsiString filler(5000, 'x');
+  terminal.Type("delete from emp where ename = '" + filler + "';\n", "is dropped.");
+  terminal.Type("begin\n/*" + filler + "*/\ndelete from emp;\nend;\n/\n", "is dropped.");
+  EXPECT_THAT(terminal.Type("select 'n' || count(*) from emp;\nexit;\n", "n14"), HasSubstr("n14"));
 }
 
 TEST(Program, StandardHandlesThatAreClosedOrFull) {

@@ -70,6 +70,7 @@ TEST_F(PromptTest, GathersLinesUntilTheTerminator) {
        {"set define off", "Prompt New", "set echo on", "spool x", "create table t (n int);", "set role",
         "x;"},
        4},
+      {"lines of other clients", {"host don't", "list", "def x = 1", "start f", "select 1 from dual;"}, 5},
       {"statements in a comment",
        {"/*", "rem a", "select 1 from dual;", "/", "*/", "select 1 from dual;"},
        1},
@@ -134,6 +135,9 @@ TEST_F(PromptTest, OneShotRunMasksThePasswordOnly) {
   RunTervak({u"/opt/tiger/tervak", u"userid=tig@er/ti@ger@nohost", u"quit=y"});
   EXPECT_THAT(Written, HasSubstr("/opt/tiger/tervak userid=t*****/******@nohost quit=y\n"));
   EXPECT_THAT(Written, Not(HasSubstr("Release")));
+  RunTervak({u"tervak", u"userid=", u"scott/tiger@nohost", u"quit=y"});
+  RunTervak({u"tervak", u"userid= scott/tiger@nohost", u"quit=y"});
+  EXPECT_THAT(Written, Not(HasSubstr("scott/tiger")));
 }
 
 }  // namespace

@@ -270,6 +270,31 @@ TEST_F(SessionTest, NamesThatNeedQuotesUnloadAndLoad) {
   EXPECT_THAT(Written, HasSubstr("1 rows selected"));
 }
 
+TEST_F(SessionTest, BatchJobsTakeTheirArgumentsAsTheyAre) {
+  Server.Execute("create table \"Mixed\" (id number, name varchar2(10), body clob)");
+  for (const char* row : {"1, 'NAME'", "2, 'OTHER'"})
+    Server.Execute(AnsiString("insert into \"Mixed\" values (") + row + ", 'text')");
+  const auto run = [&](std::vector<String> arguments) {
+    arguments.insert(arguments.begin(),
+                     {u"tervak", u"userid=scott/tiger@" + FromUtf8(Server.Address()), u"quit=y"});
+    Written.clear();
+    RunTervak(arguments);
+    return Written;
+  };
+  const String folder = u"folder=" + FromUtf8(File("out"));
+  EXPECT_THAT(run({u"task=exportlob", u"table=\"Mixed\"", u"lobfield=body", folder,
+                   u"where=id<6 and \"NAME\"='NAME'"}),
+              HasSubstr("Export succeeded. 1 records."));
+  EXPECT_THAT(run({u"task=unload", u"table=\"Mixed\"", u"delimiter=\"|\""}), HasSubstr("1|NAME|"));
+  EXPECT_THAT(run({u"desc=\"Mixed\""}), HasSubstr("3 rows selected"));
+}
+
+TEST_F(SessionTest, RowsWithinRowsShowAsAWord) {
+  EXPECT_THAT(Select("deptno, cursor(select ename from emp) c from dept"), HasSubstr("[ROWS]"));
+  EXPECT_THAT(Run({"unload query=\"select deptno, cursor(select ename from emp) c from dept\";"}),
+              HasSubstr("40,[ROWS]Unload succeeded. 4 records."));
+}
+
 TEST_F(SessionTest, EveryTaskReadsTableNamesAlike) {
   Server.Execute("create table \"sp ace\" (id varchar2(10), body clob)");
   Server.Execute("insert into \"sp ace\" values ('a', 'text')");
@@ -457,12 +482,13 @@ TEST_F(SessionTest, TextFilesAsClobs) {
   Server.Execute("create table docs (id varchar2(20), body clob)");
   std::filesystem::create_directory(File("in"));
   Write("in/1", "\xC3\xA9"), Write("in/2", {"\xFF\xFE\xE9\0", 4}), Write("in/3", {"\xFE\xFF\0\xE9", 4}),
-      Write("in/4", "\xE9");
+      Write("in/4", "\xE9"), Write("in/\xE9", "\xEF\xBB\xBF\xC3\xA9");
+  ASSERT_EQ(mkfifo(File("in/pipe").c_str(), 0600), 0);  // is passed over
   const AnsiString load = "importlob table=docs lobfield=body namefield=id folder=";
   Run({load + File("in") + ";"});
   EXPECT_THAT(Written, HasSubstr("/4 can not import: not valid text in the system's code page"));
-  EXPECT_THAT(Written, HasSubstr("Total 4 records. Error 1 records."));
-  EXPECT_THAT(Select("count(*) c from docs where to_char(body) = 'é'"), HasSubstr("\n3 "));
+  EXPECT_THAT(Written, HasSubstr("Total 5 records. Error 1 records."));
+  EXPECT_THAT(Select("count(*) || max(id) c from docs where to_char(body) = 'é'"), HasSubstr("\n4é "));
   EXPECT_THAT(Run({load + File("none") + ";"}), HasSubstr("none not exist."));
 }
 

@@ -80,6 +80,12 @@ TEST(Logon, SplitsAtTheFirstSlashAndTheLastAt) {
   EXPECT_EQ(logon.Server, u"host:1521:orcl");
   EXPECT_EQ(MaskLogon(u"scott/p@ss/word@host:1521:orcl"), u"s****/******@host:1521:orcl");
   EXPECT_EQ(SplitLogon(u"scott@host/orcl").Password, u"");
+  logon = SplitLogon(u"bob/\"pa@se/cret\"@host");
+  EXPECT_EQ(logon.Password, u"pa@se/cret");
+  EXPECT_EQ(logon.Server, u"host");
+  EXPECT_EQ(MaskLogon(u"bob/\"pa@secret\""), u"b**/******");
+  EXPECT_EQ(MaskConnects(u"connect by nocycle a/b@c connect nocycle by a/b@c;\nconn bob/\"pa@secret\";"),
+            u"connect by nocycle a/b@c connect nocycle by a/b@c;\nconn b**/******");
 }
 
 TEST(Names, StayInTheirPlace) {

@@ -40,6 +40,8 @@ TEST_F(ScriptTest, SplitsWhereStatementsEnd) {
         u"drop java class x", u"b"}},
       {u"rem don't stop; delete from t\nprompt /* it's\nexit\ngrant x to y; revoke x from y",
        {u"rem don't stop; delete from t", u"prompt /* it's", u"exit", u"grant x to y", u"revoke x from y"}},
+      {u"host don't\nconn a/b'c\nlist\nundef x\ndisc\nhost ls; a",
+       {u"host don't", u"conn a/b'c", u"list", u"undef x", u"disc", u"host ls", u"a"}},
       {u"exec p(1); -- note\na; set define off\nset role x;",
        {u"exec p(1); -- note", u"a", u"set define off", u"set role x"}},
       {u"-- a\nspool c:\\x.log\n@@b.sql\nset echo on\nset pagesize 0 head off; prompt New\nset constraints "
