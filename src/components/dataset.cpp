@@ -39,8 +39,7 @@ Own<TDAMapRules> TCustomDADataSet::MakeDataTypeMap() {
   return New<TDAMapRules>([this]() -> const TFieldTypeMap& { return GetFieldTypeMap(); },
                           [this] {
                             Close();
-                            FieldDefs.Updated = false;
-                            if (FIRecordSet) FIRecordSet->NeedDescribe = true;
+                            DescribeAgain();
                           });
 }
 
@@ -285,6 +284,11 @@ void TCustomDADataSet::SetCursor(TCRCursor* cursor) {
   CheckRecordSet();
   FICommand->SetCursor(cursor);
   FICommand->SetCursorState(csParsed);
+}
+
+void TCustomDADataSet::DescribeAgain() {
+  FieldDefs.Updated = false;
+  if (FIRecordSet) FIRecordSet->NeedDescribe = true;
 }
 
 // --- Settings

@@ -171,6 +171,7 @@ class TCustomDADataSet : public TMemDataSet {
   virtual void ConnectChange(bool close);
   void StatementChanged(bool byApplication, bool keepBaseSQL);  // the text is about to be another one
   void ResetSQL();
+  void DescribeAgain();  // at the next open, though prepared: the fields may be others
   void ScanMacros();
   bool MonitorSuppressed = false;
   TSQLMonitorClass Monitor() const;

@@ -81,10 +81,7 @@ void TDADataSetOptions::Set(T O::*option, T value) {
     if (row.Needs & nClosed) FDataSet.CheckInactive();
     this->*option = value;
     if (row.Push && FDataSet.RecordSet()) row.Push(*FDataSet.RecordSet(), ToVariant(value));
-    if (row.Needs & nNewFields) {
-      FDataSet.FieldDefs.Updated = false;
-      if (FDataSet.RecordSet()) FDataSet.RecordSet()->NeedDescribe = true;
-    }
+    if (row.Needs & nNewFields) FDataSet.DescribeAgain();
     if (row.Changed) row.Changed(FDataSet);
   }
 }

@@ -179,6 +179,26 @@ std::optional<TOCIDateTime> TOCIRecordSet::ExactTime(const TOCIFieldDesc& field,
   return isSame ? std::optional(zoned) : std::nullopt;
 }
 
+std::optional<int> TOCIRecordSet::GetUtcOffset(const TFieldDesc* desc, const uint8_t* recBuf) {
+  const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
+  if (field.DataType() != dtSQLTimeStamp || field.DBType != odTimeStampTZ || field.ExactOffset < 0) return {};
+  const auto time = ExactTime(field, recBuf);
+  if (!time) return {};
+  int hour = 0, minute = 0;
+  time->GetTimeZoneOffset(hour, minute);
+  return hour * 60 + minute;
+}
+
+void TOCIRecordSet::PutUtcOffset(const TFieldDesc* desc, uint8_t* recBuf, int minutes) {
+  const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
+  if (field.DataType() != dtSQLTimeStamp || field.DBType != odTimeStampTZ || field.ExactOffset < 0) return;
+  const auto local = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
+  TOCIDateTime time(dtypeTimestampTZ);
+  time.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
+                 local.Fractions * 1000000, minutes);
+  Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(time));
+}
+
 bool TOCIRecordSet::MayHaveLongNumber(const TFieldDesc* desc, const uint8_t* recBuf) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
   return field.ExactOffset >= 0 ? Marshal::Read<uint32_t>(recBuf, field.ExactOffset) != 0 : field.HasParent();

@@ -39,8 +39,7 @@ void TCustomUniDataSet::ConnectionBegun() {
   if (RecordSet()) {
     PushSettings();  // a line that is gone may have hidden one
     GetProvider().SetObjectProps(*RecordSet(), SpecificOptions);
-    FieldDefs.Updated = false;
-    RecordSet()->NeedDescribe = true;
+    DescribeAgain();
   }
   if (Service()) GetProvider().SetObjectProps(*Service(), SpecificOptions);
   FOptionsChanged = false;

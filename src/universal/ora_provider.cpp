@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "components/dataset.h"
 #include "oracle/oci_command.h"
 #include "oracle/oci_loader.h"
 #include "oracle/oci_record_set.h"
@@ -57,7 +58,49 @@ std::unique_ptr<TUniSqlFormatter> TOracleUniProvider::CreateSqlFormatter() const
   return std::make_unique<TOraSqlFormatter>();
 }
 
+namespace {
+
+// Of a column WITH TIME ZONE, too: its values show no offset, but have it, so that copies are the same instant.
+class TOraTimeStampField : public TSQLTimeStampField {
+ public:
+  Variant Value() override {
+    const Variant local = TSQLTimeStampField::Value();
+    const TColumn column = Column();
+    if (local.IsNull() || !column.Data) return local;
+    const std::optional<int> offset = column.Data->GetUtcOffset(column.Desc, column.Record);
+    return offset ? Variant(WithOffset(local.ToSQLTimeStamp(), *offset)) : local;
+  }
+
+ protected:
+  void SetVarValue(const Variant& value) override {
+    TSQLTimeStampField::SetVarValue(value);
+    if (value.Type() != varSQLTimeStampOffset) return;
+    if (const TColumn column = Column(); column.Data)
+      column.Data->PutUtcOffset(column.Desc, column.Record, value.ToSQLTimeStampOffset().Offset());
+  }
+
+ private:
+  struct TColumn {
+    TOCIRecordSet* Data = nullptr;  // null: there is no such column in a record now
+    const TFieldDesc* Desc = nullptr;
+    uint8_t* Record = nullptr;
+  };
+  TColumn Column() const {
+    auto* const dataSet = FieldNo() > 0 ? dynamic_cast<TCustomDADataSet*>(DataSet()) : nullptr;
+    if (!dataSet) return {};
+    const TFieldDesc* const desc = dataSet->GetFieldDescByNo(FieldNo());
+    uint8_t* const record = dataSet->GetActiveRecBuf();
+    if (!desc || !record) return {};
+    return {dynamic_cast<TOCIRecordSet*>(dataSet->RecordSet()), desc, record};
+  }
+};
+
+}  // namespace
+
 TFieldClass TOracleUniProvider::GetFieldClass(TFieldType type, TDataTypeCode dataType) const {
+  static constexpr ClassRecord<TField> timeStampField{"TSQLTimeStampField", nullptr,
+                                                      MakerOf<TOraTimeStampField, TField>};
+  if (type == ftTimeStamp) return &timeStampField;
   if (type != ftOraClob) return {};
   return DefaultFieldClass(dataType == dtWideOraClob ? ftWideMemo : ftMemo);
 }

@@ -47,6 +47,8 @@ TEST_F(ParamsTest, ValuesGiveTypes) {
   EXPECT_EQ(text.AsAnsiString(), "ä");
   text.SetAsInteger(7);
   EXPECT_EQ(text.DataType(), ftInteger);
+  text.SetAsBytes({0x0A, 0xFF});
+  EXPECT_EQ(text.AsString(), u"0AFF");
   text.Clear();
   EXPECT_EQ(text.AsInteger(), 0);
   EXPECT_EQ(text.AsString(), u"");

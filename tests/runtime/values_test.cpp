@@ -119,6 +119,7 @@ TEST(Dates, Formats) {
       {u"dd/mm/yy", "09-02-24"},
       {u"d mmm yyyy, dddd", "9 Feb 2024, Friday"},
       {u"h:mm:ss.zzz am/pm", "1:04:05.060 pm"},
+      {u"aaa aaaa", "Fri Friday"},
       {u"hh:nn AMPM \"at\"", "01:04 PM at"},
       {u"c", "2024-02-09 13:04:05"},
   };

@@ -1,4 +1,5 @@
 // Values reach the database as they were given, or end in an error.
+#include "universal/loader.h"
 #include "universal_fixture.h"
 
 namespace tervak {
@@ -144,9 +145,27 @@ TEST_F(TExactTimesTest, AreCopiedWhole) {
     param.Name = name;
   }
   Statement.Execute();
+  Made<TUniLoader> loader;
+  loader.SetConnection(&Connection);
+  loader.SpecificOptions.SetValue(u"DirectPath", u"False");
+  loader.TableName = u"VISITS";
+  loader.OnPutData = [&](TDALoader& l) {
+    l.PutColumnData(0, 1, u"2024-03-01 00:00:00");
+    l.PutColumnData(1, 1, Query.FieldByName(u"Z").Value());
+  };
+  loader.Load();
+  Made<TUniQuery> copy;
+  copy.SetConnection(&Connection);
+  copy.SetSQL(u"select t, z, n from visits");
+  copy.Open();
+  copy.Append();
+  copy.FieldByName(u"T").SetAsString(u"2024-03-02 00:00:01");
+  copy.FieldByName(u"Z").Assign(Query.FieldByName(u"Z"));
+  copy.Post();
+  copy.Close();
   Query.Close();
   EXPECT_EQ(Rows(u"select to_char(t, 'SS.FF6'), to_char(z, 'HH24:MI TZH:TZM') from visits order by t"),
-            u"00.000000,12:30 +03:00;59.123456,12:30 +03:00");
+            u"00.000000,12:30 +03:00;59.123456,12:30 +03:00;00.000000,12:30 +03:00;01.000000,12:30 +03:00");
 }
 
 TEST_F(TUniversalTest, OptionsReachAPreparedQuery) {
