@@ -185,8 +185,6 @@ void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dat
     if (std::none_of(transactions.begin(), transactions.end(),
                      [&](const TUsed& used) { return used.Transaction == transaction; }))
       transactions.push_back({transaction});
-    // What was applied in a transaction that has ended is not taken back with this one.
-    if (!transaction->Active()) dataSet->RecordSet()->SettleApplied();
   }
   if (cached.empty()) return;
 
@@ -195,35 +193,26 @@ void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dat
       if (used.Transaction->Active())
         (used.Transaction->*(used.Started || !IsMultipleTransactionsSupported() ? wholly : retaining))();
   };
-  const auto restore = [&] {
-    for (TCustomDADataSet* dataSet : cached)
-      if (dataSet->Active()) dataSet->RecordSet()->RestoreUpdates();
-  };
   try {
     RunWithFailOver(this, clConnectionApply, CanReconnect(), false, [&] {
-      try {
-        for (TUsed& used : transactions) {
-          if (used.Transaction->Active()) continue;
-          used.Transaction->StartTransaction();
-          used.Started = true;
-        }
-        for (TCustomDADataSet* dataSet : cached) {
-          const Finally autoCommit([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
-          dataSet->SetAutoCommit(false);
-          dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
-        }
-      } catch (const EFailOver&) {
-        restore();
-        throw;
+      for (TUsed& used : transactions) {
+        if (used.Transaction->Active()) continue;
+        used.Transaction->StartTransaction();
+        used.Started = true;
+      }
+      for (TCustomDADataSet* dataSet : cached) {
+        const Finally autoCommit([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
+        dataSet->SetAutoCommit(false);
+        dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
       }
     });
     // This is never repeated: a commit that brought no answer may have happened.
     if (FAutoCommit) end(&TDATransaction::Commit, &TDATransaction::CommitRetaining);
   } catch (...) {
     Quietly([&] { end(&TDATransaction::Rollback, &TDATransaction::RollbackRetaining); });
-    restore();
     throw;
   }
+  if (!FAutoCommit) return;  // a rollback may still undo them
   for (TCustomDADataSet* dataSet : cached) dataSet->CommitUpdates();
 }
 

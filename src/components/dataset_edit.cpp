@@ -119,8 +119,6 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
   const bool autoCommit = FAutoCommit;
   const bool allowFailOver =
       connection->Options.LocalFailover && connection->CanReconnect() && (!autoCommit || severalTransactions);
-  if (allowFailOver && CachedUpdates())
-    FIRecordSet->SettleApplied();  // so that only what is lost is repeated
   bool started = false;
   RunWithFailOver(connection, clApply, allowFailOver, true, [&] {
     const Finally restore([&] { SetAutoCommit(autoCommit); });
@@ -131,12 +129,11 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
       SetAutoCommit(false);
     }
     started = started || Updater().HasCachedLockTransaction();
-    try {
-      TMemDataSet::ApplyUpdates(kinds);
-    } catch (const EFailOver&) {
-      if (Active()) FIRecordSet->RestoreUpdates();
-      throw;
-    }
+    const Finally committed([&] {  // each by itself
+      const TCRConnection* const session = connection->InternalConnection();
+      if (!transaction.Active() && session && !session->HasOpenWork) FIRecordSet->UpdatesCommitted();
+    });
+    TMemDataSet::ApplyUpdates(kinds);
   });
   if (!severalTransactions || !autoCommit) return;
   if (started)

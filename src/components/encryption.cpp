@@ -76,10 +76,10 @@ void TDAEncryption::EncryptData(bool commit) {
     if (cached) FDataSet.CommitUpdates();
   } catch (...) {
     Quietly([&] { FDataSet.Cancel(); });
-    if (cached) Quietly([&] { FDataSet.CancelUpdates(); });
     Quietly([&] {
       severalTransactions && !started ? transaction->RollbackRetaining() : transaction->Rollback();
     });
+    if (cached) Quietly([&] { FDataSet.CancelUpdates(); });
     throw;
   }
 }

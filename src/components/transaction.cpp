@@ -228,6 +228,22 @@ void TDATransaction::NotifyClients() {
   }
 }
 
+// Calls tell(records) for those whose cached updates are applied in this transaction.
+template <class F>
+void TDATransaction::ForCachedUpdates(F tell) {
+  for (TCustomDAConnection* connection : FConnections)
+    connection->ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
+      if (dataSet.Active() && dataSet.CachedUpdates() &&
+          (!connection->IsMultipleTransactionsSupported() || dataSet.GetUsedUpdateTransaction() == this))
+        tell(*dataSet.RecordSet());
+    });
+}
+
+void TDATransaction::Ended(bool committed) {
+  FSavepoints.clear();
+  ForCachedUpdates([&](TMemData& data) { committed ? data.UpdatesCommitted() : data.RestoreUpdates(); });
+}
+
 void TDATransaction::End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(),
                          const TNotifyEvent& event) {
   const InUse inUse(*this);
@@ -242,6 +258,7 @@ void TDATransaction::End(TMonitorEvent::Kind what, void (TCRTransaction::*operat
       [&] {
         if (!Active()) UnPrepareTransaction();
       });
+  Ended(what == TMonitorEvent::kCommit);
   if (event) event(*this);
 }
 
@@ -254,6 +271,7 @@ void TDATransaction::Retain(TMonitorEvent::Kind what, void (TCRTransaction::*ope
   CheckActive();
   Report(what, {}, [&] { (FITransaction->*operation)(); });
   FUnfinishedCount = 0;
+  Ended(what == TMonitorEvent::kCommitRetaining);
   if (event) event(*this);
 }
 
@@ -272,12 +290,15 @@ void TDATransaction::AtSavepoint(TMonitorEvent::Kind what, void (TCRTransaction:
 
 void TDATransaction::Savepoint(const String& name) {
   AtSavepoint(TMonitorEvent::kSavepoint, &TCRTransaction::Savepoint, name);
+  FSavepoints[AnsiUpperCase(name)] = TMemData::NextMoment();
 }
 void TDATransaction::ReleaseSavepoint(const String& name) {
   AtSavepoint(TMonitorEvent::kReleaseSavepoint, &TCRTransaction::ReleaseSavepoint, name);
 }
 void TDATransaction::RollbackToSavepoint(const String& name) {
   AtSavepoint(TMonitorEvent::kRollbackToSavepoint, &TCRTransaction::RollbackToSavepoint, name);
+  if (const auto found = FSavepoints.find(AnsiUpperCase(name)); found != FSavepoints.end())
+    ForCachedUpdates([&](TMemData& data) { data.RestoreUpdates(found->second); });
 }
 
 void TDATransaction::CloseByDefaultAction(bool force) {
@@ -353,6 +374,7 @@ void TDATransaction::CloseOnLoss() {
   FImplicitUseCount = FUnfinishedCount = 0;
   FExplicitlyStarted = false;
   UnPrepareTransaction();
+  Ended(false);
 }
 
 }  // namespace tervak

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "components/implicit_use.h"
 #include "components/sql_monitor.h"
 #include "provider/connection.h"
@@ -86,6 +88,9 @@ class TDATransaction : public TComponent {
  private:
   void PrepareTransaction(bool checkOnly);
   void NotifyClients();
+  template <class F>
+  void ForCachedUpdates(F tell);
+  void Ended(bool committed);
   void UnPrepareTransaction();
   void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation);
   void End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
@@ -93,6 +98,7 @@ class TDATransaction : public TComponent {
   void AtSavepoint(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(const String&),
                    const String& name);
 
+  std::map<String, uint64_t> FSavepoints;  // by upper-case name: when they were set, see TMemData::NextMoment
   std::vector<TCustomDAConnection*> FConnections;
   std::vector<TImplicitUse> FConnectionUses;  // of those in disconnected mode
   TUses<TDATransaction> FUses{*this};

@@ -2,7 +2,9 @@
 //
 // The cache list has an entry for every changed record, in the order of the first changes. A modified
 // record keeps its old values in a copy (Rollback) that is not in the record list. Applied changes stay in
-// the cache until CommitUpdates settles them, so that RestoreUpdates can make them pending again.
+// the cache until CommitUpdates settles them, so that they can be pending again when a transaction is rolled back.
+#include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "common/memory.h"
@@ -45,6 +47,12 @@ void TMemData::AddCacheItem(TItemHeader* item) {
   FCacheTail = entry;
 }
 
+TCacheItem* TMemData::FindCacheItem(const TItemHeader* item) const {
+  TCacheItem* entry = FCacheHead;
+  while (entry && entry->Item != item) entry = entry->Next;
+  return entry;
+}
+
 void TMemData::RemoveCacheItem(TItemHeader* item) {
   TCacheItem* previous = nullptr;
   for (TCacheItem* entry = FCacheHead; entry; previous = entry, entry = entry->Next) {
@@ -58,8 +66,13 @@ void TMemData::RemoveCacheItem(TItemHeader* item) {
 
 void TMemData::FreeCacheItem(TCacheItem* entry) {
   ++FCacheChanges;
-  FreeItemCopy(entry->Saved);
+  FreeSent(*entry);
   delete entry;
+}
+
+void TMemData::FreeSent(TCacheItem& entry, size_t from) {
+  for (size_t i = from; i < entry.Sent.size(); ++i) FreeItemCopy(entry.Sent[i].Before);
+  entry.Sent.resize(from);
 }
 
 // --- Recording changes
@@ -70,27 +83,36 @@ void TMemData::CacheInsert() {
   AddCacheItem(FCurrentItem);
 }
 
+// A blob that was edited in place keeps its old value itself: that one goes to the copies of the current record.
+void TMemData::SplitBlob(const TFieldDesc* field, TBlob& blob) {
+  std::vector<TItemHeader*> copies = {FCurrentItem->Rollback};
+  for (const TSentChange& sent : FindCacheItem(FCurrentItem)->Sent)
+    if (sent.Before) copies.push_back(sent.Before);
+  std::erase_if(copies, [&](const TItemHeader* copy) { return FindBlob(field, copy->Record()) != &blob; });
+  if (copies.empty()) return;
+  {
+    const RollbackUse before(blob, true);
+    Quietly([&] { blob.KeepValue(); });  // not read yet, it can still be: without a connection it is lost
+  }
+  const Ref<TBlob> old = NewShared<TBlob>(blob.IsUnicode());
+  old->SetData(blob.Rollback());
+  blob.Commit();
+  for (TItemHeader* copy : copies) {
+    SetBlob(field, copy->Record(), Ref<TBlob>(old));
+    blob.Release();
+  }
+}
+
 void TMemData::CacheUpdate() {
   TItemHeader* const item = FCurrentItem;
   if (item->Status == usUnmodified) AddCacheItem(item);
   if (item->Status != usInserted || item->UpdateResult == uaApplied) {
     item->Status = usModified;
     if (!item->Rollback) item->Rollback = CopyItem(item);
-    // A blob that was edited in place keeps its old value itself: that one goes to the copy.
     ForBlobs([&](const TFieldDesc* field) {
-      // Not by GetBlob: that would note in the copy, too, that the changed object is no null.
-      TBlob* blob = FindBlob(field, item->Record());
-      if (!blob || blob != FindBlob(field, item->Rollback->Record()) || !blob->HasRollback()) return;
-      {
-        const RollbackUse before(*blob, true);
-        Quietly(
-            [&] { blob->KeepValue(); });  // not read yet, it can still be: without a connection it is lost
-      }
-      Ref<TBlob> old = NewShared<TBlob>(blob->IsUnicode());
-      old->SetData(blob->Rollback());
-      SetBlob(field, item->Rollback->Record(), std::move(old));
-      blob->Commit();
-      blob->Release();
+      // Not by GetBlob: that would note in the copies, too, that the changed object is no null.
+      if (TBlob* const blob = FindBlob(field, item->Record()); blob && blob->HasRollback())
+        SplitBlob(field, *blob);
     });
   }
   item->UpdateResult = uaNotApplied;
@@ -131,7 +153,14 @@ void TMemData::RestoreRollback(TItemHeader* item) {
     TBlob* blob = GetBlob(field, item->Record());
     TBlob* oldBlob = GetBlob(field, old->Record());
     if (blob == oldBlob) return;
-    blob->SetData(oldBlob->Data());
+    // The next edit works in place, and what was sent before may share the old value.
+    if (oldBlob->RefCount() > 1) {
+      const Ref<TBlob> own = blob->CreateClone();
+      oldBlob->Data()->MoveTo(*own->Data());  // which leaves a copy
+      blob->SetData(own->Data());
+    } else {
+      blob->SetData(oldBlob->Data());
+    }
     SetBlob(field, old->Record(), Ref<TBlob>(blob));
     oldBlob->Release();
   });
@@ -147,48 +176,83 @@ void TMemData::RestoreRollback(TItemHeader* item) {
   }
 }
 
-void TMemData::RevertItem(TItemHeader* item) {
+// Takes back what waits. What was applied stays, and in the cache, too, as long as a rollback can undo it.
+void TMemData::RevertItem(TCacheItem* entry) {
+  if (IsApplied(entry)) return;
+  TItemHeader* const item = entry->Item;
   if (item->Status == usInserted) {
-    FreeItemCopy(item->Rollback);
+    RemoveCacheItem(item);
     DeleteItem(item);
   } else {
     if (item->Status == usModified) RestoreRollback(item);
-    FreeItemCopy(item->Rollback);
-    item->Status = usUnmodified;
-    item->UpdateResult = uaNotApplied;
     item->FilterState = fsUnknown;
+    if (entry->Sent.empty()) {
+      item->Status = usUnmodified;
+      item->UpdateResult = uaNotApplied;
+      RemoveCacheItem(item);
+    } else {
+      item->Status = entry->Sent.back().Status;
+      item->UpdateResult = uaApplied;
+      if (item->Status == usModified) item->Rollback = CopyItem(item);
+    }
   }
-  Call(OnPerformLock);
 }
 
 void TMemData::RevertRecord() {
-  TItemHeader* const item = FCurrentItem;
-  if (!item || item->Status == usUnmodified) return;
-  RemoveCacheItem(item);
-  RevertItem(item);
+  TCacheItem* const entry = FindCacheItem(FCurrentItem);
+  if (!entry) return;
+  RevertItem(entry);
   ReorderAllItems();
+  Call(OnPerformLock);
 }
 
 void TMemData::CancelUpdates() {
   if (!FCacheHead) return;
   Call(OnPerformRefreshRecord);
-  while (FCacheHead) {
-    TItemHeader* const item = FCacheHead->Item;
-    RemoveCacheItem(item);
-    RevertItem(item);
+  for (TCacheItem *entry = FCacheHead, *next; entry; entry = next) {
+    next = entry->Next;
+    RevertItem(entry);
   }
   ReorderAllItems();
+  Call(OnPerformLock);
 }
 
-void TMemData::RestoreUpdates() {
-  if (!FCachedUpdates) return;
-  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
-    if (entry->Saved) {
-      FreeItemCopy(entry->Item->Rollback);
-      entry->Item->Rollback = std::exchange(entry->Saved, nullptr);
+uint64_t TMemData::NextMoment() {
+  static std::atomic<uint64_t> last = 0;
+  return ++last;
+}
+
+void TMemData::RestoreUpdates(uint64_t moment) {
+  bool restored = false;
+  for (TCacheItem *entry = FCacheHead, *next; entry; entry = next) {
+    next = entry->Next;
+    const auto undone = std::ranges::find_if(entry->Sent, [&](auto& sent) { return sent.Moment > moment; });
+    if (undone == entry->Sent.end()) continue;
+    restored = true;
+    TItemHeader* const item = entry->Item;
+    const bool wasInserted = undone->Status == usInserted;
+    if (wasInserted && item->Status == usDeleted) {  // neither the user nor the database has it
+      RemoveCacheItem(item);
+      DeleteItem(item);
+      continue;
     }
-    entry->Item->UpdateResult = uaNotApplied;
+    item->UpdateResult = uaNotApplied;
+    item->FilterState = fsUnknown;
+    if (wasInserted || undone->Before) {
+      FreeItemCopy(item->Rollback);
+      item->Rollback = std::exchange(undone->Before, nullptr);
+      if (item->Status == usDeleted)
+        RestoreRollback(item);
+      else
+        item->Status = wasInserted ? usInserted : usModified;
+    }
+    FreeSent(*entry, static_cast<size_t>(undone - entry->Sent.begin()));
   }
+  if (restored) ReorderAllItems();
+}
+
+void TMemData::UpdatesCommitted() {
+  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) FreeSent(*entry);
 }
 
 void TMemData::RefreshRecord(uint8_t* recBuf) {
@@ -196,11 +260,16 @@ void TMemData::RefreshRecord(uint8_t* recBuf) {
   const bool wasHidden = OmitRecord(FCurrentItem);
   const RecBufHolder old(*this);
   FBlockManager.GetRecord(FCurrentItem, old);
-  RemoveCacheItem(FCurrentItem);
+  const TCacheItem* const entry = FindCacheItem(FCurrentItem);
+  const bool mayBeUndone = entry && IsApplied(entry) && !entry->Sent.empty();
   FreeItemCopy(FCurrentItem->Rollback);
-  FCurrentItem->Status = usUnmodified;
-  FCurrentItem->UpdateResult = uaNotApplied;
+  if (!mayBeUndone) {
+    RemoveCacheItem(FCurrentItem);
+    FCurrentItem->Status = usUnmodified;
+    FCurrentItem->UpdateResult = uaNotApplied;
+  }
   PutChangedRecord(recBuf, wasHidden);
+  if (FCurrentItem->Status == usModified) FCurrentItem->Rollback = CopyItem(FCurrentItem);
   FreeComplexFields(old, true);
 }
 
@@ -343,12 +412,8 @@ void TMemData::TakeNewRecord(TItemHeader* item) {
 // From now on a revert leads back to what was sent, and RestoreUpdates to what was there before.
 void TMemData::KeepSentValues(TCacheItem* entry) {
   TItemHeader* const item = entry->Item;
-  if (item->Status != usModified) return;
-  if (!entry->Saved)
-    entry->Saved = std::exchange(item->Rollback, nullptr);
-  else
-    FreeItemCopy(item->Rollback);
-  item->Rollback = CopyItem(item);
+  entry->Sent.push_back({NextMoment(), item->Status, std::exchange(item->Rollback, nullptr)});
+  if (item->Status == usModified) item->Rollback = CopyItem(item);
 }
 
 // The outcome for the records that a batch held.

@@ -235,7 +235,6 @@ class TData : public THeldObject {
   virtual void ApplyUpdates(int /*kinds*/) {}  // UpdateKinds(ukInsert, ...)
   virtual void CommitUpdates() {}
   virtual void CancelUpdates() {}
-  virtual void RestoreUpdates() {}
   virtual void RevertRecord() {}
   virtual void GetOldRecord(uint8_t*) {}
 

@@ -307,12 +307,15 @@ void TMemData::DeleteRecord() {
 
 void TMemData::RemoveRecord() {
   Assert(FCurrentItem != nullptr, "There is no current record");
-  const bool wasInserted = FCachedUpdates && !LocalUpdate && FCurrentItem->Status == usInserted;
-  if (FCachedUpdates) RevertRecord();
-  if (wasInserted) return;
   if (!OmitRecord(FCurrentItem)) --FRecordCount;
+  const bool wasChanged = FCurrentItem->Status != usUnmodified;
+  if (wasChanged) {
+    RemoveCacheItem(FCurrentItem);
+    FreeItemCopy(FCurrentItem->Rollback);
+  }
   DeleteItem(FCurrentItem);
   ReorderItems(FCurrentItem);
+  if (wasChanged) Call(OnPerformLock);
 }
 
 // --- Filters

@@ -16,9 +16,15 @@ struct TSortColumn {
   TSortType SortType = stCaseSensitive;
 };
 
+struct TSentChange {  // one that was applied and that a rollback can still undo
+  uint64_t Moment;    // see TMemData::NextMoment
+  TUpdateStatus Status;
+  TItemHeader* Before;  // of a modified record: what the database had; owned
+};
+
 struct TCacheItem {  // a record with a cached change, in the order of the first changes
   TItemHeader* Item = nullptr;
-  TItemHeader* Saved = nullptr;  // the record before its first change, once that was applied
+  std::vector<TSentChange> Sent = {};  // the oldest first
   TCacheItem* Next = nullptr;
   enum { Waiting, Held, Done } Step = Waiting;  // in the present ApplyUpdates; Held = in a batch
 };
@@ -78,9 +84,11 @@ class TMemData : public TData {
   // answered with uaBatched before, too. Without this call an answer is for its own record only.
   void BatchSent() { FBatchSent = true; }
   void CommitUpdates() override;
-  void SettleApplied();  // forgets the changes that were applied; the others wait on
   void CancelUpdates() override;
-  void RestoreUpdates() override;
+  // The database has undone what was applied after a moment: it is pending again.
+  void RestoreUpdates(uint64_t moment = 0);
+  void UpdatesCommitted();  // no rollback concerns them from now on
+  static uint64_t NextMoment();
   void RevertRecord() override;
   void GetOldRecord(uint8_t* recBuf) override;
 
@@ -150,12 +158,16 @@ class TMemData : public TData {
   // cached_updates.cpp. The first three do the cached part of a change to the current record.
   void CacheInsert();
   void CacheUpdate();
+  void SplitBlob(const TFieldDesc* field, TBlob& blob);
   void CacheDelete();  // includes renumbering
   void AddCacheItem(TItemHeader* item);
+  TCacheItem* FindCacheItem(const TItemHeader* item) const;
   void RemoveCacheItem(TItemHeader* item);
   void FreeCacheItem(TCacheItem* entry);
+  void FreeSent(TCacheItem& entry, size_t from = 0);
+  void SettleApplied();
   void RestoreRollback(TItemHeader* item);
-  void RevertItem(TItemHeader* item);        // the caller renumbers
+  void RevertItem(TCacheItem* entry);        // the caller renumbers
   TItemHeader* CopyItem(TItemHeader* item);  // not in the list; holds the values that the record points to
   void FreeItemCopy(TItemHeader*& copy);
   TUpdateAction ApplyItem(TCacheItem* entry, bool isLast);

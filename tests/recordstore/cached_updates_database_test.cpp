@@ -42,7 +42,7 @@ class CacheBuffers {  // as a dataset lends them
   RecBufHolder FNew, FOld;
 };
 
-// Random edits, reverts, cancels, applies and commits; a map plays the database.
+// Random edits, reverts, cancels, applies, commits and rollbacks; a map plays the database.
 TEST(CachedUpdates, BringTheDatabaseToWhatTheStoreShows) {
   for (const char16_t* order : {u"", u"NAME DESC"}) {
     std::mt19937 random(3);
@@ -56,6 +56,8 @@ TEST(CachedUpdates, BringTheDatabaseToWhatTheStoreShows) {
       database[id] = {name(id), name(-id)};
     }
     shown = database;
+    Rows committed = database;
+    std::optional<std::pair<uint64_t, Rows>> savepoint;
     data.SetCachedUpdates(true);
     const CacheBuffers buffers(data);
     data.OnApplyRecord = [&](TUpdateKind kind, TUpdateAction& action, bool) {
@@ -80,16 +82,32 @@ TEST(CachedUpdates, BringTheDatabaseToWhatTheStoreShows) {
     for (int step = 0; step < 3000; ++step) {
       const int id =
           shown.empty() ? 0 : std::next(shown.begin(), static_cast<int>(random() % shown.size()))->first;
-      switch (random() % 16) {
+      switch (random() % 18) {
         case 0:
           data.CancelUpdates();
           shown = database;
           break;
         case 1:
-          data.CommitUpdates();
+          data.ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
+          data.UpdatesCommitted();
+          if (random() % 2) data.CommitUpdates();
+          committed = database;
+          savepoint.reset();
           ASSERT_EQ(database, shown) << "step " << step;
           ASSERT_FALSE(data.GetUpdatesPending());
           break;
+        case 16:
+          data.ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
+          ASSERT_EQ(database, shown) << "step " << step;
+          if (random() % 3 == 0) savepoint = {data.NextMoment(), database};
+          break;
+        case 17: {
+          const bool toSavepoint = random() % 2 && savepoint;
+          data.RestoreUpdates(toSavepoint ? savepoint->first : 0);
+          database = toSavepoint ? savepoint->second : committed;
+          if (!toSavepoint) savepoint.reset();
+          break;
+        }
         case 2:
         case 3:
           if (!GoTo(data, id)) break;

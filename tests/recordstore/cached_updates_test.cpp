@@ -110,6 +110,7 @@ TEST_F(CachedUpdatesTest, ApplyCommitRestore) {
   EXPECT_EQ(FLog, "I4.M1 D2.");
   EXPECT_FALSE(FStore.GetUpdatesPending());
   FStore.RestoreUpdates();
+  EXPECT_TRUE(FStore.GetUpdatesPending());
   Answer({uaSkip, -1});
   EXPECT_THROW(FStore.ApplyUpdates(kAll), EDatabaseError);
   EXPECT_EQ(FLog, "M1 D2 ");

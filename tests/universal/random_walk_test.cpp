@@ -199,7 +199,11 @@ void TWalk::Step() {
     }
     case 17:
       if (!FData.CachedUpdates()) break;
-      if (Below(3)) {
+      if (Below(2)) {
+        FConnection.StartTransaction();
+        FData.ApplyUpdates();
+        FConnection.Rollback();
+      } else if (Below(3)) {
         Apply();
       } else {
         FData.CancelUpdates();

@@ -219,6 +219,42 @@ TEST_F(TUpdateTest, NothingIsReadOverCachedUpdates) {
   EXPECT_EQ(Stored(), u"1,10;2,20;3,10");
 }
 
+TEST_F(TUpdateTest, ARollbackLeavesCachedUpdatesPending) {
+  Query.SetCachedUpdates(true);
+  OpenTable(u"id number(4) primary key, name varchar2(10)", {"1, 'a'", "2, 'b'"});
+  const auto change = [&](const char16_t* id, const char16_t* name) {
+    ASSERT_TRUE(Query.Locate(u"ID", id));
+    Query.Edit();
+    Set(u"NAME", name);
+    Query.Post();
+  };
+  change(u"1", u"A");
+  Query.Append();
+  Set(u"ID", 3);
+  Query.Post();
+  Connection.StartTransaction();
+  Query.ApplyUpdates();
+  change(u"3", u"c");
+  Connection.Savepoint(u"here");
+  change(u"2", u"B");
+  Query.ApplyUpdates();
+  EXPECT_EQ(Stored(), u"1,A;2,B;3,c");
+  Connection.RollbackToSavepoint(u"Here");
+  EXPECT_EQ(Stored(), u"1,A;2,b;3,");
+  EXPECT_TRUE(Query.UpdatesPending());
+  Query.ApplyUpdates();
+  EXPECT_EQ(Stored(), u"1,A;2,B;3,c");
+  Connection.Rollback();
+  EXPECT_EQ(Stored(), u"1,a;2,b");
+  Query.ApplyUpdates();
+  EXPECT_EQ(Stored(), u"1,A;2,B;3,c");
+
+  // What was committed is not sent again.
+  Connection.StartTransaction();
+  Connection.Rollback();
+  EXPECT_FALSE(Query.UpdatesPending());
+}
+
 // Each of these once lost a change or a null.
 TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', null", "2, 'b', null"});
