@@ -130,8 +130,7 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
     }
     started = started || Updater().HasCachedLockTransaction();
     const Finally committed([&] {  // each by itself
-      const TCRConnection* const session = connection->InternalConnection();
-      if (!transaction.Active() && session && !session->HasOpenWork) FIRecordSet->UpdatesCommitted();
+      if (!transaction.HasOpenWork()) FIRecordSet->UpdatesCommitted();
     });
     TMemDataSet::ApplyUpdates(kinds);
   });

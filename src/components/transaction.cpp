@@ -124,6 +124,12 @@ void TDATransaction::SetReadOnly(bool value) {
   if (FITransaction) FITransaction->SetProp(prTransactionReadOnly, value);
 }
 
+bool TDATransaction::HasOpenWork() const {
+  return Active() || std::ranges::any_of(FConnections, [](const TCustomDAConnection* connection) {
+           return connection->InternalConnection() && connection->InternalConnection()->HasOpenWork();
+         });
+}
+
 void TDATransaction::CheckActive() const {
   if (!Active()) throw Exception(u"Can't perform operation on inactive transaction");
 }
@@ -351,6 +357,7 @@ void TDATransaction::EndImplicit() {
 // --- Lost connections
 
 void TDATransaction::CloseOnLoss() {
+  const bool isUndone = HasOpenWork();
   if (Active()) {
     for (TCustomDAConnection* connection : FConnections) {
       connection->ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
@@ -374,7 +381,7 @@ void TDATransaction::CloseOnLoss() {
   FImplicitUseCount = FUnfinishedCount = 0;
   FExplicitlyStarted = false;
   UnPrepareTransaction();
-  Ended(false);
+  if (isUndone) Ended(false);
 }
 
 }  // namespace tervak

@@ -27,6 +27,7 @@ class TDATransaction : public TComponent {
   explicit TDATransaction(TComponent* owner = nullptr) : TComponent(owner) {}
 
   bool Active() const { return FITransaction && FITransaction->GetInTransaction(); }
+  bool HasOpenWork() const;  // the same, or its sessions have changes that are not committed
   virtual void StartTransaction();
   virtual void Commit();
   virtual void Rollback();
