@@ -208,9 +208,24 @@ void TCustomDADataSet::DoDetailTimer() {
 
 void TCustomDADataSet::DataReopen() {
   const bool full = FIRecordSet->IsFullReopen();
+  struct TColumn {
+    String Name;
+    TDataTypeCode DataType, SubDataType;
+    int Length, Scale, Offset;
+    bool operator==(const TColumn&) const = default;
+  };
+  const auto columns = [&] {
+    std::vector<TColumn> list;
+    if (full)  // else the fields stay
+      for (const TFieldDesc* field : FIRecordSet->Fields())
+        list.push_back({field->Name(), field->DataType(), field->SubDataType(), field->Length, field->Scale,
+                        field->Offset});
+    return list;
+  };
+  const std::vector<TColumn> before = columns();
   const int size = GetRecordSize();
   FIRecordSet->Reopen();
-  if (size != GetRecordSize()) {  // the buffers no longer fit
+  if (size != GetRecordSize() || before != columns()) {  // fields and buffers no longer fit
     Close();
     Open();
   } else if (full) {
