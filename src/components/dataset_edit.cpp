@@ -72,9 +72,10 @@ void TCustomDADataSet::InternalCancel() {
 void TCustomDADataSet::InternalPost() {
   if (State() == dsBrowse) return;
   if (CachedUpdates()) Assert(BelongsToMaster(), "Can not use Master/Detail with CachedUpdates");
+  Updater().TakeHasLeft();  // of a post that failed
   TMemDataSet::InternalPost();
   const auto use = std::move(FEditUse);
-  if (!BelongsToMaster()) FIRecordSet->RemoveRecord();
+  if (Updater().TakeHasLeft() || !BelongsToMaster()) FIRecordSet->RemoveRecord();
 }
 
 // Whether the record that was posted still has the master's values.

@@ -140,22 +140,36 @@ void TDASQLGenerator::AddFieldToUpdateSQL(TFieldDesc& field) {
 
 // --- Finding the record
 
-void TDASQLGenerator::GenerateConditions(const TKeyAndDataFields& fields) {
-  for (TFieldDesc* field : fields.KeyFieldDescs) AddCondition(*field);
-  if (fields.KeyFieldDescs.empty()) {
-    if (TFieldDesc* identity = RecordSet().IdentityField())
-      AddCondition(*identity);
-    else
-      for (TFieldDesc* field : fields.DataFieldDescs)
-        if (!field->IsBlob()) AddCondition(*field);
+// A refresh looks for the record as it was sent, and a cached change was not sent yet.
+bool TDASQLGenerator::LooksForOldValues() const {
+  return FType != T::stRefresh || (FDataSet.CachedUpdates() && !FDataSet.InCacheProcessing());
+}
+
+// What tells the record from all others. A new one may not know yet how the server identifies it.
+TFieldDescArray TDASQLGenerator::ConditionFields(const TKeyAndDataFields& fields) {
+  TCRRecordSet& data = RecordSet();
+  const auto isNull = [&](const TFieldDesc* field) { return IsFieldNull(*field, LooksForOldValues()); };
+  TFieldDesc* const identity = data.IdentityField();
+  TFieldDescArray keys = fields.KeyFieldDescs;
+  if (keys.empty() && identity) keys = {identity};
+  if (keys.size() == 1 && keys[0] == identity && isNull(identity)) {
+    keys = data.DetectKeyFieldDescs();
+    if (keys.empty() || std::ranges::any_of(keys, isNull))
+      DatabaseError(Format(u"Record has no %s yet: refresh the dataset first", identity->Name()), &FDataSet);
   }
+  if (keys.empty())
+    for (TFieldDesc* field : fields.DataFieldDescs)
+      if (!field->IsBlob()) keys.push_back(field);
+  return keys;
+}
+
+void TDASQLGenerator::GenerateConditions(const TKeyAndDataFields& fields) {
+  for (TFieldDesc* field : ConditionFields(fields)) AddCondition(*field);
   if (FParts.Conditions.empty()) DatabaseError(u"Key fields not found", &FDataSet);
 }
 
 void TDASQLGenerator::AddCondition(TFieldDesc& field) {
-  const bool refresh = FType == T::stRefresh;
-  // A refresh looks for the record as it was sent, and a cached change was not sent yet.
-  const bool oldValue = !refresh || (FDataSet.CachedUpdates() && !FDataSet.InCacheProcessing());
+  const bool refresh = FType == T::stRefresh, oldValue = LooksForOldValues();
   String& conditions = Separated(FParts.Conditions, u" AND ");
   conditions += ColumnName(field, FType == T::stRefreshQuick || (refresh && IsFullRefresh()));
   if (IsFieldNull(field, oldValue)) {

@@ -67,6 +67,8 @@ class TDASQLGenerator : public TObject {
   uint8_t* FNewRecBuf = nullptr;
 
  private:
+  bool LooksForOldValues() const;
+  TFieldDescArray ConditionFields(const TKeyAndDataFields& fields);
   void AddCondition(TFieldDesc& field);
   String OrderedByColumns(const String& sql) const;
   String SelectColumn(TFieldDesc& field) const;

@@ -1,6 +1,8 @@
 // TDADataSetUpdater: the choice of statements, and running them.
 #include "components/updater.h"
 
+#include <algorithm>
+
 #include "components/access_utils.h"
 #include "components/update_sql.h"
 #include "runtime/scoped_value.h"
@@ -87,13 +89,18 @@ static bool BeginsWith(const String& text, StringView word) {
   return SameText(StringView(text).substr(0, word.size()), word);
 }
 
-// The user's text, as it is sent; empty when there is none.
-String TDADataSetUpdater::GetUserSQL(T type) {
+String TDADataSetUpdater::GetUserText(T type) const {
   String text;
   if (TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject();
       object && type >= T::stInsert && type <= T::stRefresh)
     text = Trim(object->SQL(type).Text());
   if (text.empty() && FDADataSet.UpdateSQL(type)) text = Trim(FDADataSet.UpdateSQL(type)->Text());
+  return text;
+}
+
+// The user's text, as it is sent; empty when there is none.
+String TDADataSetUpdater::GetUserSQL(T type) {
+  String text = GetUserText(type);
   if (text.empty()) return text;
   if (FDADataSet.Macros().Count()) text = FDADataSet.Macros().Expand(text);
   if (type == T::stRefresh && BeginsWith(text, u"WHERE"))  // of the dataset's own query
@@ -222,7 +229,10 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
   else
     SetParams(request, params);
   if (request.IsCollected) {
-    Collect(params, request.Rows->SQL().Text());
+    TCRCommand& command = *request.Rows->Command();
+    if (command.SQLType == stUndetected) command.ParseSQLType();
+    const bool isChange = command.SQLType >= stInsert && command.SQLType <= stUpdateReturning;
+    Collect(params, request.Rows->SQL().Text(), isChange && FDADataSet.Options.StrictUpdate);
     return true;
   }
 
@@ -243,10 +253,14 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
     const int count =
         hasRows ? request.Rows->GetRecordCount() : TDBAccessUtils::GetRowsAffected(*request.Statement);
     FDADataSet.FRowsAffected = count;
-    CheckRowCount(request, count);
+    if (count == 0 && FMayLeave)
+      FHasLeft = !FDADataSet.InCacheProcessing();  // there a rollback may bring it back
+    else
+      CheckRowCount(request, count);
+    const bool hasMetNone = count == 0 && types.Has(T::stUpdate);  // so nothing came back
     if (hasRows)
       TakeResult(request);
-    else if (request.IsGenerated || NeedReturnParams() || types.Has(T::stRefresh))
+    else if (!hasMetNone && (request.IsGenerated || NeedReturnParams() || types.Has(T::stRefresh)))
       TakeParams(request, params);
     if (types.Has(T::stInsert) || types.Has(T::stUpdate))
       if (const std::optional<Variant> identity = GetIdentityValue(request)) SetIdentityField(*identity);
@@ -276,15 +290,76 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
 
 // --- Changes of a record
 
+// A change together with what is read back of it. Until all is checked it can be taken back.
+class TDADataSetUpdater::TTrial {
+ public:
+  explicit TTrial(const TCustomDADataSet& dataSet) : FConnection(*dataSet.UsedConnection()) {
+    FSessionCommits = FConnection.AutoCommit() && !Transaction().GetInTransaction();
+    FCommits = FSessionCommits && dataSet.AutoCommit();
+    FHasSavepoint = !FCommits || Session().HasOpenWork;
+    Transaction().BeginWork();
+    if (FHasSavepoint) Transaction().Savepoint(kName);
+    Session().SetProp(prAutoCommit, false);
+  }
+  ~TTrial() {
+    if (FDone || !FConnection.InternalConnection()) return;
+    Quietly([&] {
+      // Else the session was lost, or nothing was changed.
+      if (!Session().HasOpenWork && !Transaction().GetInTransaction()) return;
+      FHasSavepoint ? Transaction().RollbackToSavepoint(kName) : Transaction().Rollback();
+    });
+    Quietly([&] { RestoreAutoCommit(); });
+  }
+  TTrial(const TTrial&) = delete;
+  TTrial& operator=(const TTrial&) = delete;
+
+  void Keep() {
+    FDone = true;
+    const Finally restore([&] { RestoreAutoCommit(); });
+    if (FCommits) Transaction().Commit();
+  }
+
+ private:
+  static constexpr const char16_t* kName = u"TVK_BEFORE_CHANGE";
+  TCRConnection& Session() const { return *FConnection.InternalConnection(); }
+  TCRTransaction& Transaction() const { return Session().GetInternalTransaction(); }
+  void RestoreAutoCommit() const {
+    if (FConnection.InternalConnection()) Session().SetProp(prAutoCommit, FSessionCommits);
+  }
+
+  TCustomDAConnection& FConnection;
+  bool FSessionCommits, FCommits, FHasSavepoint, FDone = false;
+};
+
+// Whether the generated conditions cannot meet several rows.
+bool TDADataSetUpdater::FindsOneRow() {
+  if (!FDADataSet.KeyFields().empty()) return false;  // nobody knows whether they are unique
+  const TFieldDescArray keys = RecordSet().GetKeyFieldDescs();
+  uint8_t* const record = FDADataSet.GetOldRecBuf();
+  return !keys.empty() && record &&
+         std::ranges::none_of(keys, [&](const TFieldDesc* key) { return RecordSet().GetNull(key, record); });
+}
+
+// Whether a check may fail when the statement itself did not. An attempt costs another call.
+bool TDADataSetUpdater::MayBeRefused(T type) {
+  if (IsBatchUpdate() || FDADataSet.UsedConnection()->IsMultipleTransactionsSupported()) return false;
+  if (RefreshesAfter(type)) return true;
+  if (!FDADataSet.Options.StrictUpdate) return false;
+  return FDADataSet.UpdateObject() || !GetUserText(type).empty() || (type != T::stInsert && !FindsOneRow());
+}
+
 bool TDADataSetUpdater::PerformAppend() {
   const TImplicitUse use = FDADataSet.BeginUse();
   RecordSet().CheckEncryptedFields();
+  std::optional<TTrial> trial;
+  if (MayBeRefused(T::stInsert)) trial.emplace(FDADataSet);
   if (!PerformSQL({}, T::stInsert)) {
     if (FDADataSet.Options.StrictUpdate)
       DatabaseError(Format(u"Update failed. Found %d records", 0), &FDADataSet);
     return false;
   }
-  if (FDADataSet.RefreshOptions & roAfterInsert) RefreshAfterPost();
+  if (RefreshesAfter(T::stInsert)) RefreshAfterPost();
+  if (trial) trial->Keep();
   return true;
 }
 
@@ -308,8 +383,12 @@ void TDADataSetUpdater::PerformUpdateOrDelete(T type) {
       StartLock(false);
       PerformSQL({}, T::stLock);
     }
+    std::optional<TTrial> trial;
+    const bool isHeld = mode != lmNone && FLockTransaction;  // which can be taken back as well
+    if (!isHeld && MayBeRefused(type)) trial.emplace(FDADataSet);
     const bool done = PerformSQL({}, type);
-    if (done && type == T::stUpdate && FDADataSet.RefreshOptions & roAfterUpdate) RefreshAfterPost();
+    if (done && RefreshesAfter(type)) RefreshAfterPost();
+    if (trial) trial->Keep();
     EndLockOnPost(done);
   } catch (...) {
     if (mode != lmNone) UnlockRecord();
@@ -318,8 +397,17 @@ void TDADataSetUpdater::PerformUpdateOrDelete(T type) {
 }
 
 // What the statement has returned need not be read again.
+bool TDADataSetUpdater::RefreshesAfter(T type) const {
+  const int option = type == T::stInsert ? roAfterInsert : type == T::stUpdate ? roAfterUpdate : 0;
+  return FDADataSet.RefreshOptions & option && (!FDADataSet.DMLRefresh || FDADataSet.Options.FullRefresh());
+}
+
 void TDADataSetUpdater::RefreshAfterPost() {
-  if (IsBatchUpdate() || (FDADataSet.DMLRefresh && !FDADataSet.Options.FullRefresh())) return;
+  if (IsBatchUpdate()) return;
+  // Read through the dataset's own query, the record may rightly be gone.
+  const String text = GetUserText(T::stRefresh);
+  const ScopedValue mayLeave(FMayLeave,
+                             text.empty() ? FDADataSet.Options.FullRefresh() : BeginsWith(text, u"WHERE"));
   PerformSQL({}, T::stRefresh);
 }
 
@@ -339,10 +427,11 @@ bool TDADataSetUpdater::NeedFlushBatch() {
   return IsBatchUpdate() && FBatchCount >= FDADataSet.Options.UpdateBatchSize;
 }
 
-void TDADataSetUpdater::Collect(TDAParams& params, const String& text) {
+void TDADataSetUpdater::Collect(TDAParams& params, const String& text, bool isChecked) {
   if (!FBatchParams) FBatchParams = FDADataSet.Statement().CreateParams();
   for (int i = 0; i < static_cast<int>(params.Count()); ++i) FBatchParams->Add()->Assign(params[i]);
   Separated(FBatchText, u"\r\n") += TrimRight(text) + u";";
+  if (isChecked) FBatchText += GetBatchCheck();
   ++FBatchCount;
 }
 

@@ -56,6 +56,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void AssignRecordKeys(TDAParams& params, const TDAParamsInfo& info, const std::vector<uint8_t*>& records);
   // The default value of a column, when it needs no question to the database.
   virtual std::optional<Variant> GetDefaultExpressionValue(const String&) { return std::nullopt; }
+  // Whether the record that was posted is in the dataset's result no more, as its refresh has told.
+  bool TakeHasLeft() { return std::exchange(FHasLeft, false); }
   bool HasCachedLockTransaction() const { return FLockState == lsCachedStarted; }
 
  protected:
@@ -74,11 +76,14 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual void Execute(TRequest& request);
   virtual void SetDefaultParamType(TDAParam& param) const;  // of a parameter of the user's text
   virtual String GetBatchSQL(const String& text) const { return text; }
+  // Goes behind a statement in a batch, which fails as a whole unless that has met one row.
+  virtual String GetBatchCheck() const { return {}; }
   virtual std::optional<Variant> GetIdentityValue(TRequest&) {
     return std::nullopt;
   }  // when the statement gave it
   bool NeedReturnParams() const;
   void SetIdentityField(const Variant& value);
+  uint8_t* ChangedRecord() const;  // that is being posted or applied; null when there is none
   TCRRecordSet& RecordSet() const;
   TDASQLGenerator& Generator() const;
 
@@ -86,10 +91,12 @@ class TDADataSetUpdater : public TDataSetUpdater {
 
  private:
   class TEndStatement;
+  class TTrial;
   // How the transaction of a lock came about.
   enum TLockState : uint8_t { lsSavepoint, lsStarted, lsCachedStarted, lsCachedSavepoint };
 
   // --- Statements
+  String GetUserText(TStatementType type) const;
   String GetUserSQL(TStatementType type);
   bool ChooseStatement(TRequest& request, const String& sql, bool mayGenerate = true);
   void SetParams(TRequest& request, TDAParams& params);
@@ -103,12 +110,14 @@ class TDADataSetUpdater : public TDataSetUpdater {
   };
   TFieldOfParam FindField(const String& paramName) const;
   void CheckRowCount(const TRequest& request, int count) const;
+  bool FindsOneRow();
+  bool MayBeRefused(TStatementType type);
+  bool RefreshesAfter(TStatementType type) const;
   void PerformUpdateOrDelete(TStatementType type);
   void RefreshAfterPost();
-  void Collect(TDAParams& params, const String& text);
+  void Collect(TDAParams& params, const String& text, bool isChecked);
 
   // --- Values from the database
-  uint8_t* ChangedRecord() const;  // that is being posted or applied; null when there is none
   void TakeParams(const TRequest& request, TDAParams& params);
   void TakeResult(const TRequest& request);
   void CopyRow(const TRequest& request, uint8_t* record);
@@ -138,6 +147,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   String FBatchText;
   Own<TDAParams> FBatchParams;
   int FBatchCount = 0;
+  bool FMayLeave = false, FHasLeft = false;
 };
 
 }  // namespace tervak

@@ -510,7 +510,7 @@ void TOCIRecordSet::AddColumnDescs(OCIHandle stmt) {
 void TOCIRecordSet::DetectIdentityField() {
   FIdentityField = nullptr;
   for (TFieldDesc* field : *FFields)
-    if (field->FieldDescKind == fdkData && AnsiSameText(field->Name(), u"ROWID") &&
+    if (field->FieldDescKind == fdkData && AnsiSameText(field->ActualName(), u"ROWID") &&
         static_cast<TCRFieldDesc*>(field)->TableInfo == GetUpdatingTableInfo()) {
       FIdentityField = field;
       return;

@@ -17,6 +17,7 @@ class TOCITransaction : public TCRTransaction {
   bool SetProp(int propId, const Variant& value) override;
   bool RemoveConnection(TCRConnection* connection) override;  // what its branch has done is undone
   void StartTransaction() override;                           // commits what is open before
+  void BeginWork() override {}                                // every change does
   void Commit() override;
   void Rollback() override;
   void Savepoint(const String& name) override;

@@ -129,7 +129,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void DetectFirstKeyField();
   void ClearFirstKeyField() { FFirstKeyField = nullptr; }
   void MarkUpdatingTableFields();
-  TFieldDescArray GetKeyFieldDescs();  // by prKeyFields, else the identity field, else OnGetKeyList
+  TFieldDescArray GetKeyFieldDescs();     // by prKeyFields, else the identity field, else OnGetKeyList
+  TFieldDescArray DetectKeyFieldDescs();  // the database's key; none when the query lacks a part of it
   TFieldDescArray GetDataFieldDescs(bool allTables = false);
   TKeyAndDataFields GetKeyAndDataFields(bool allTables = false);
   TFieldDescArray ParseFieldNames(StringView names, bool check);  // ";" between them; check: all must exist
@@ -245,7 +246,6 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   }  // that the rows come from; "": not known
   virtual TCRTablesColumns ReadTablesColumns(TSQLObjectsInfo& /*tables*/) { return {}; }
   virtual void DetectIdentityField();
-  TFieldDescArray DetectKeyFieldDescs();
   TFieldDescArray FillDataFieldDescs(bool allTables);
 
   // The converter that shows a field as its rule wants it. `rule` becomes null when the field is that

@@ -25,6 +25,10 @@ class TCRTransaction : public TObject {
   virtual bool GetProp(int propId, Variant& value);
 
   virtual void StartTransaction() = 0;
+  // Makes sure that what follows waits for Commit or Rollback, in a transaction or without one.
+  virtual void BeginWork() {
+    if (!GetInTransaction()) StartTransaction();
+  }
   virtual void Commit() = 0;
   virtual void Rollback() = 0;
   virtual void CommitRetaining() { RaiseNotSupported(); }

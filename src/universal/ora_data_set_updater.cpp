@@ -93,11 +93,28 @@ void TOraDataSetUpdater::Execute(TRequest& request) {
   TDADataSetUpdater::Execute(request);
 }
 
+// An error takes back all that the block has done.
+String TOraDataSetUpdater::GetBatchSQL(const String& text) const {
+  static constexpr const char16_t* check =
+      u"DECLARE\r\n"
+      u"  PROCEDURE CHECK_ROWS(N NUMBER) IS\r\n"
+      u"  BEGIN\r\n"
+      u"    IF N <> 1 THEN\r\n"
+      u"      RAISE_APPLICATION_ERROR(-20000, 'Update failed. Found ' || N || ' records');\r\n"
+      u"    END IF;\r\n"
+      u"  END;\r\n";
+  return (FDADataSet.Options.StrictUpdate ? check : u"") + (u"BEGIN\r\n" + text + u"\r\nEND;");
+}
+
 std::optional<Variant> TOraDataSetUpdater::GetIdentityValue(TRequest& request) {
   auto* const command = dynamic_cast<TOCICommand*>(TDBAccessUtils::GetCommand(*request.Statement));
   const String rowId = command ? command->GetRowId() : String();
+  if (rowId.empty()) return std::nullopt;
   // An update only changes a logical one, which follows the key.
-  return rowId.empty() || (request.Types.Has(T::stUpdate) && !rowId.starts_with(u'*'))
+  uint8_t* const record = ChangedRecord();
+  const TFieldDesc* const field = RecordSet().IdentityField();
+  const bool isKnown = record && field && !RecordSet().GetNull(field, record);
+  return request.Types.Has(T::stUpdate) && isKnown && !rowId.starts_with(u'*')
              ? std::nullopt
              : std::optional<Variant>(rowId);
 }

@@ -22,7 +22,8 @@ class TOraDataSetUpdater : public TDADataSetUpdater {
   void SetStatementOptions(TCustomDADataSet& statement, bool isGenerated) override;
   void Execute(TRequest& request) override;
   void SetDefaultParamType(TDAParam& param) const override;
-  String GetBatchSQL(const String& text) const override { return u"BEGIN\r\n" + text + u"\r\nEND;"; }
+  String GetBatchSQL(const String& text) const override;
+  String GetBatchCheck() const override { return u" CHECK_ROWS(SQL%ROWCOUNT);"; }
   std::optional<Variant> GetIdentityValue(TRequest& request) override;
 
  private:

@@ -75,6 +75,12 @@ void TOraSQLGenerator::AddReturning(const TFieldDescArray& fields) {
     // A LOB's value goes to the server, although its locator comes from there.
     AddParam(Separated(params), *field, isWritten ? ptInput : ptOutput);
   }
+  // A statement that returns values does not tell the new row's ROWID by itself.
+  TFieldDesc* const rowId = RecordSet().IdentityField();
+  if (!columns.empty() && rowId && FType == TStatementType::stInsert && FIndex < 0) {
+    columns += u", ROWID";
+    AddParam(Separated(params), *rowId, ptOutput);
+  }
   if (!columns.empty()) FParts.Footer += u"\r\nRETURNING\r\n  " + columns + u"\r\nINTO\r\n  " + params;
 }
 

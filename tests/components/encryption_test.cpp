@@ -159,7 +159,7 @@ TEST_F(TEncryptionTest, EncryptsWhatIsThere) {
 
     FServer.Fail(u"execute UPDATE", {.Skip = 1});
     EXPECT_THROW(FQuery.Encryption.EncryptData(false), Exception);
-    EXPECT_EQ(FServer.Count(u"rollback"), 1);
+    EXPECT_EQ(FServer.Count(u"rollback") - FServer.Count(u"rollback to"), 1);
     EXPECT_EQ(FQuery.State(), dsBrowse);
     EXPECT_FALSE(FQuery.UpdatesPending());
   }
