@@ -296,7 +296,7 @@ class TDADataSetUpdater::TTrial {
   explicit TTrial(const TCustomDADataSet& dataSet) : FConnection(*dataSet.UsedConnection()) {
     FSessionCommits = FConnection.AutoCommit() && !Transaction().GetInTransaction();
     FCommits = FSessionCommits && dataSet.AutoCommit();
-    FHasSavepoint = !FCommits || Session().HasOpenWork;
+    FHasSavepoint = !FCommits || Session().HasOpenWork();
     Transaction().BeginWork();
     if (FHasSavepoint) Transaction().Savepoint(kName);
     Session().SetProp(prAutoCommit, false);
@@ -305,7 +305,7 @@ class TDADataSetUpdater::TTrial {
     if (FDone || !FConnection.InternalConnection()) return;
     Quietly([&] {
       // Else the session was lost, or nothing was changed.
-      if (!Session().HasOpenWork && !Transaction().GetInTransaction()) return;
+      if (!Session().HasOpenWork() && !Transaction().GetInTransaction()) return;
       FHasSavepoint ? Transaction().RollbackToSavepoint(kName) : Transaction().Rollback();
     });
     Quietly([&] { RestoreAutoCommit(); });
