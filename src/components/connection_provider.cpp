@@ -124,6 +124,7 @@ void TCustomDAConnection::PerformConnect() {
       [&] {
         if (Freed()) Abort();
         CreateInternalConnection();
+        const Operation operation(this, clConnect, true);
         // An error handler that connects again keeps the connection that it was called from.
         if (FPooling && !FIConnection->InErrorHandler()) {
           if (Own<TCRConnection> pooled = TakeFromPool()) {
@@ -131,7 +132,6 @@ void TCustomDAConnection::PerformConnect() {
             SetInternalConnection(std::move(pooled));
           }
         }
-        const Operation operation(this, clConnect, true);
         FDataTypeMap->WriteTo(FIConnection->GetMapRules());
         FInternalTransaction->InitTransaction();
         if (FIConnection->GetConnected()) return;  // a pooled one

@@ -133,13 +133,12 @@ bool TCustomDADataSet::IsExecuting() const { return FICommand && FICommand->Exec
 bool TCustomDADataSet::IsAllFetched() const {
   if (!FICommand) return false;
   const TCursorState state = FICommand->GetCursorState();
-  return state == csFetched || (Active() && !IsExecuting() && state == csInactive);
+  return state == csFetched ||
+         (Active() && !IsExecuting() && state == csInactive && !FIRecordSet->HasFetchFailed());
 }
 
 void TCustomDADataSet::BreakExec() {
-  if (!FIRecordSet) return;
-  FICommand->BreakExec();
-  FIRecordSet->BreakFetch();
+  if (FIRecordSet) FIRecordSet->BreakFetch();
 }
 
 // --- Execute

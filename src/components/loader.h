@@ -47,7 +47,7 @@ class TDALoader : public TComponent {
   TDAColumn& Column(int index) const {
     return static_cast<TDAColumn&>(*FColumns.Item(static_cast<size_t>(index)));
   }
-  void CreateColumns();  // fills Columns from the table
+  virtual void CreateColumns();  // fills Columns from the table
 
   bool AutoCommit = true;   // with the connection's
   bool QuoteNames = false;  // column names are taken as they are written
@@ -55,8 +55,8 @@ class TDALoader : public TComponent {
   // The provider's loader. Raises without a connection.
   TCRLoader& InternalLoader();
 
-  void Load();
-  void PutColumnData(int column, int row, const Variant& value);  // rows count from 1, columns from 0
+  virtual void Load();
+  virtual void PutColumnData(int column, int row, const Variant& value);  // rows count from 1, columns from 0
 
   THandler<void(TDALoader&)> OnPutData;
   THandler<void(TDALoader&, TDAColumn& column, int row, Variant& value, bool& eof)> OnGetColumnData;

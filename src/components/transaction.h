@@ -85,6 +85,8 @@ class TDATransaction : public TComponent {
   virtual void SetInternalTransaction(TCRTransaction* transaction);  // null lets go of the present one
   virtual bool CanAutoCommitExplicit() const { return true; }
   TSQLMonitorClass GetSQLMonitorClass() const;
+  // Runs an operation on the server: the monitor hears of it, and OnError of its failure.
+  virtual void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation);
 
  private:
   void PrepareTransaction(bool checkOnly);
@@ -93,7 +95,6 @@ class TDATransaction : public TComponent {
   void ForCachedUpdates(F tell);
   void Ended(bool committed);
   void UnPrepareTransaction();
-  void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation);
   void End(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
   void Retain(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(), const TNotifyEvent& event);
   void AtSavepoint(TMonitorEvent::Kind what, void (TCRTransaction::*operation)(const String&),

@@ -24,9 +24,12 @@ bool TOCICommand::NeedBindParam(const TOraParamDesc& param) const {
 }
 
 void TOCICommand::BindParams(int iters, int offset) {
-  TLock lock(FSvcCtx->CallLock());
-  for (int i = 0; i < Params.Count(); ++i)
-    if (NeedBindParam(Param(i))) BindParam(Param(i), iters, offset);
+  WithValues([&] {
+    const Ref<TOCISvcCtx> svcCtx = FSvcCtx;
+    TLock lock(svcCtx->CallLock());
+    for (int i = 0; i < Params.Count(); ++i)
+      if (NeedBindParam(Param(i))) BindParam(Param(i), iters, offset);
+  });
   SetCursorState(csBound);
 }
 

@@ -79,7 +79,7 @@ void TOCICommand::DefineDynamic(TOCIFieldDesc& field, void* context, TOCIDefineC
 
 bool TOCICommand::CallFetch(int rows, uint16_t orientation, int offset) {
   const OCIHandle stmt = FCursorRef->GetOCIStmt(), error = FSvcCtx->hOCIError();
-  const TOCIResult result = Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&] {
+  const TOCIResult result = BreakableCall([&] {
     return FSvcCtx->OCI8().OCIStmtFetch2(stmt, error, static_cast<uint32_t>(rows), orientation, offset,
                                          OCI_DEFAULT);
   });

@@ -9,15 +9,10 @@
 
 namespace tervak {
 
-// LOBs raise their errors themselves; the connection's owner must hear of them too, above all of its loss.
 template <class F>
-void TOCICommand::ForEachLob(TOraParamDesc& param, F&& visit) {
-  try {
-    for (int i = 0; i < std::max(param.GetArraySize(), 1); ++i)
-      if (!param.GetItemNull(i)) visit(param.ItemAs<TOraLob>(i));
-  } catch (const EOraError& e) {
-    Check({OCI_ERROR, e.ErrorCode, e.Message()});
-  }
+static void ForEachLob(TOraParamDesc& param, F&& visit) {
+  for (int i = 0; i < std::max(param.GetArraySize(), 1); ++i)
+    if (!param.GetItemNull(i)) visit(param.ItemAs<TOraLob>(i));
 }
 
 static void Compress(const TOraParamDesc& param, TOraLob& lob, bool value) {

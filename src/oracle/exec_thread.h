@@ -22,6 +22,11 @@ class TExecThread {
 
   static bool IsCurrent();                                  // the caller runs on such a thread
   bool WaitFor(uint32_t ms) { return FDone->WaitFor(ms); }  // until `run` has ended
+  template <class F>
+  void Stop(F&& breakCall) {  // between two calls there is nothing to break
+    do Quietly(breakCall);
+    while (!WaitFor(20));
+  }
 
  private:
   std::shared_ptr<TEvent> FDone;

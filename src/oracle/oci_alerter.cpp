@@ -203,7 +203,8 @@ void TOCIAlerter::PrepareWait() {
 void TOCIAlerter::Stop() {
   if (!std::exchange(FActive, false)) return;
   FListening->Terminate();
-  FListenConnection->StopThread(FThread);
+  if (FThread) FThread->Stop([&] { FListenConnection->BreakExec(); });
+  FThread.reset();
   RemoveFromMainQueue(this);
   if (FOptions.EventType == etAlert) Quietly([&] { RegisterEvents(false); });
   CloseListening();

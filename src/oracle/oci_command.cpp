@@ -36,12 +36,14 @@ void TOCICommand::SetConnection(TCRConnection* connection) {
   if (connection == FConnection) return;
   StopExecution();
   if (GetCursorState() != csInactive) Close();
+  SetRunning(nullptr, false);  // somebody else may get the session
   TCRCommand::SetConnection(connection);
 }
 
 void TOCICommand::StopExecution() {
   if (!FExecThread) return;
-  Connection().StopThread(FExecThread);
+  FExecThread->Stop([&] { BreakExec(); });
+  FExecThread.reset();
   Executing = false;
 }
 
@@ -70,6 +72,16 @@ T TOCICommand::GetAttr(uint32_t attribute) {
   return static_cast<T>(value);
 }
 template int TOCICommand::GetAttr(uint32_t);  // used by command_fetch.cpp, too
+
+void TOCICommand::WithValues(const std::function<void()>& work) {
+  try {
+    work();
+  } catch (EOraError& error) {
+    if (!error.Component) error.Component = Component;
+    if (!TExecThread::IsCurrent()) Connection().RaiseError(error);  // else it is asked at the end
+    throw;
+  }
+}
 
 // --- Prepare and close
 
@@ -161,7 +173,7 @@ int32_t TOCICommand::InternalExecute(uint32_t mode, int rows, int offset) {
   const OCIHandle stmt = FCursorRef->GetOCIStmt();
   FFetchedRows = 0;
   SetCursorState(csExecuting);
-  const TOCIResult result = Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&] {
+  const TOCIResult result = BreakableCall([&] {
     return FSvcCtx->OCI8().OCIStmtExecute(FSvcCtx->hOCISvcCtx(), stmt, FSvcCtx->hOCIError(),
                                           static_cast<uint32_t>(rows), static_cast<uint32_t>(offset), nullptr,
                                           nullptr, mode);
@@ -185,7 +197,9 @@ void TOCICommand::Exec(int iters, int offset) {
   // What comes back may not fit: then nothing must have happened, so the commit waits for it.
   bool givesBack = false;
   for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput();
-  const bool commitOnSuccess = !PrepareLobParams() && autoCommit && !givesBack;
+  bool writesLobsAfter = false;
+  WithValues([&] { writesLobsAfter = PrepareLobParams(); });
+  const bool commitOnSuccess = !writesLobsAfter && autoCommit && !givesBack;
   const uint32_t mode = FSQLType == scSelect && FCursorRef->Scrollable ? OCI_STMT_SCROLLABLE_READONLY
                         : commitOnSuccess                              ? OCI_COMMIT_ON_SUCCESS
                                                                        : OCI_DEFAULT;
@@ -208,7 +222,7 @@ void TOCICommand::Exec(int iters, int offset) {
     FRowId.clear();
     if (FOptions.StoreRowId) FRowId = GetRowId();
     InitResultSets();
-    FinishParams();
+    WithValues([&] { FinishParams(); });
   } catch (...) {
     if (!FSvcCtx) throw;  // the connection was lost, and with it what the statement did
     if (undo)
@@ -252,7 +266,7 @@ void TOCICommand::ExecuteBatch(int iters, int offset) {
 
 void TOCICommand::Run(std::function<void()> body) {
   if (Executing) return;
-  if (FOptions.NonBlocking) {
+  if (NonBlocking()) {
     CheckSession();
     if (!Connection().Options().ThreadSafety) throw Exception(u"Session must be Thread Safety");
     Assert(!FExecThread, "The command executes already");
@@ -289,8 +303,26 @@ void TOCICommand::EndExecute(const Exception* error) {
   if (!fail) Abort();
 }
 
+// --- Breaking off. Only a call of this command's own is hit, as others may use the session.
+
+void TOCICommand::SetRunning(Ref<TOCISvcCtx> svcCtx, bool isInCall) {
+  const std::lock_guard lock(FBreakLock);
+  FLastSession = std::move(svcCtx);
+  FInCall = isInCall;
+}
+
 void TOCICommand::BreakExec() {
-  if (FConnection && (Executing || GetCursorState() != csInactive)) Connection().BreakExec();
+  const std::lock_guard lock(FBreakLock);  // the call does not end meanwhile
+  if (!FLastSession) return;
+  if (FInCall)
+    FLastSession->Break();
+  else
+    FLastSession->BreakValueRead();
+}
+
+bool TOCICommand::BreakValueRead() {
+  const std::lock_guard lock(FBreakLock);
+  return FLastSession && !FInCall && FLastSession->BreakValueRead();
 }
 
 // --- Cursors

@@ -3,6 +3,7 @@
 #include "oracle/oci_connection.h"
 #include "oracle/ora_cursor.h"
 #include "oracle/ora_param_desc.h"
+#include "runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -55,10 +56,13 @@ class TOCICommand : public TCRCommand {
   bool GetPrepared() const override { return GetCursorState() > csParsed; }
   void Execute(int iters = 1, int offset = 0) override;
   void ExecuteBatch(int iters, int offset = 0) override;
-  bool NonBlocking() const override { return FOptions.NonBlocking; }
+  bool NonBlocking() const override {
+    return FOptions.NonBlocking && IsMainThread();
+  }  // which is told of the end
   int RowsProcessed() const override { return FFetchedRows > 0 ? FFetchedRows : FRowsProcessed; }
   void Close() override;
   void BreakExec() override;
+  bool BreakValueRead();  // of its session; from any thread. False: no LOB is read
 
   TCursorState GetCursorState() const override { return FCursorRef->State; }
   void SetCursorState(TCursorState state) override { FCursorRef->State = state; }
@@ -123,6 +127,17 @@ class TOCICommand : public TCRCommand {
   bool CallFetch(int rows, uint16_t orientation, int offset);  // false at the end
   void CheckActive() const;
   void StopExecution();
+  // Values call the server themselves, and the connection's owner must hear of their errors, too.
+  void WithValues(const std::function<void()>& work);
+  void SetRunning(Ref<TOCISvcCtx> svcCtx, bool isInCall);
+  template <class F>
+  TOCIResult BreakableCall(F&& call) {
+    return Connection().CallWithTimeout(*FSvcCtx, FOptions.CommandTimeout, [&] {
+      SetRunning(FSvcCtx, true);
+      const Finally end([&] { SetRunning(FSvcCtx, false); });
+      return call();
+    });
+  }
   void Run(std::function<void()> body);  // here or in the background
   void ExecuteBody(int iters, int offset);
   void EndExecute(const Exception* error);
@@ -144,8 +159,6 @@ class TOCICommand : public TCRCommand {
                                  void** buffer, uint32_t** length, uint8_t* piece, void** indicator,
                                  uint16_t** returnCode);
 
-  template <class F>
-  void ForEachLob(TOraParamDesc& param, F&& visit);
   bool IsWrittenBefore(const TOraParamDesc& param) const;
   bool PrepareLobParams();  // whether there are any that are written after the statement
   bool IsDml() const { return FSQLType == scInsert || FSQLType == scUpdate || FSQLType == scDelete; }
@@ -155,7 +168,10 @@ class TOCICommand : public TCRCommand {
   void ReleaseResultSets() noexcept;
 
   TOCICommandOptions FOptions;
-  Ref<TOCISvcCtx> FSvcCtx;     // while prepared
+  Ref<TOCISvcCtx> FSvcCtx;       // while prepared
+  std::mutex FBreakLock;         // of the next two, which others read to break off a call
+  Ref<TOCISvcCtx> FLastSession;  // where it made its last call, unless the connection has changed
+  bool FInCall = false;
   Ref<TOraCursor> FCursor;     // its own
   Ref<TOraCursor> FCursorRef;  // the one in use
   std::vector<Ref<TOraCursor>> FResultSets;

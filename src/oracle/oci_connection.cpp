@@ -64,6 +64,8 @@ void TOCIConnection::Connect(const String& poolName) {
     FConnected = true;
     SetUpSession();
     TCRConnection::Connect(poolName);
+  } catch (const EFailOver&) {
+    throw;  // a further attempt has succeeded
   } catch (...) {
     if (FConnected)
       Quietly([&] { Disconnect(); });
@@ -345,12 +347,7 @@ void TOCIConnection::Check(const TOCIResult& result, TComponent* component) {
 
 void TOCIConnection::BreakExec() {
   const TLock lock(FSvcCtxLock);  // until it is sent: the next call may be one that must not be broken
-  const Ref<TOCISvcCtx> svcCtx = FSvcCtx;
-  if (!svcCtx || FUnbrokenCalls > 0) return;
-  // The session's own error handle belongs to the call that is to be broken.
-  const OCIHandle error = svcCtx->Environment().AllocErrorHandle();
-  const Finally free([&] { svcCtx->Environment().FreeErrorHandle(error); });
-  svcCtx->OCI8().OCIBreak(svcCtx->hOCISvcCtx(), error);
+  if (FSvcCtx && FUnbrokenCalls == 0) FSvcCtx->Break();
 }
 
 TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout) {
@@ -362,13 +359,6 @@ TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout
 }
 TOCIConnection::TTimeoutUse::~TTimeoutUse() {
   if (FThread) FThread->Stop();
-}
-
-void TOCIConnection::StopThread(Own<TExecThread>& thread) {
-  if (!thread) return;
-  do Quietly([&] { BreakExec(); });
-  while (!thread->WaitFor(20));  // between two calls there is nothing to break
-  thread.reset();
 }
 
 void TOCIConnection::Ping() {

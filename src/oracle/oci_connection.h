@@ -135,7 +135,7 @@ class TOCIConnection : public TCRConnection {
   void Check(const TOCIResult& result) { Check(result, Component); }
   int GetLastError() const { return FLastError; }  // the code of the last result that was no success
 
-  void BreakExec();  // from any thread
+  void BreakExec();  // from any thread: whatever its session does
   // For a call that may take long: it is broken off after `timeout` seconds, 0 for never. `svcCtx` may be
   // that of a session that has ended.
   template <class F>
@@ -145,8 +145,6 @@ class TOCIConnection : public TCRConnection {
     TTimeoutUse use(*this, timeout);
     return CallServer(svcCtx, std::forward<F>(call));
   }
-
-  void StopThread(Own<TExecThread>& thread);  // breaks its calls off until it ends
 
   std::function<void(const EOraError& warning)> OnInfoMessage;
   // A client library moves a lost session to another server by itself, and tells each step: TOCIFailoverEvent.

@@ -173,7 +173,7 @@ void TOCIRecordSet::DescribeIfNeeded(bool disableInitFields) {
 
 void TOCIRecordSet::ExecFetch(bool disableInitFields) {
   TOCICommand& command = Command();
-  const bool inBackground = command.Options().NonBlocking;
+  const bool inBackground = command.NonBlocking();
   if (inBackground && !command.Connection().Options().ThreadSafety)
     throw Exception(u"Session must be Thread Safety");
   StringHeap.SetThreadSafety(inBackground);
@@ -209,12 +209,12 @@ void TOCIRecordSet::ExecCommand(int iters, int offset) {
       [&] {
         if (prepare) command.Prepare();
         TCRRecordSet::ExecCommand(iters, offset);
-        if (command.Options().NonBlocking) return;
+        if (command.NonBlocking()) return;
         FindFetchCursor();
         SetCommandType();
       },
       [&] {
-        if (prepare && command.CommandType != ctRows && !command.Options().NonBlocking &&
+        if (prepare && command.CommandType != ctRows && !command.NonBlocking() &&
             command.GetCursorState() != csInactive)
           command.Unprepare();
       });
@@ -255,7 +255,7 @@ void TOCIRecordSet::Disconnect() {
 // --- Fetching
 
 bool TOCIRecordSet::CheckFetchBreak() {
-  bool cancel = FFetchBreak;
+  bool cancel = false;
   if (OnBeforeFetch) OnBeforeFetch(cancel);
   if (!cancel) return true;
   if (FCommand->GetCursorState() != csInactive)
@@ -290,7 +290,7 @@ void TOCIRecordSet::EndFetchAll() {
 
 void TOCIRecordSet::FetchAll() {
   if (IsFetchIdle()) return;
-  if (Command().Options().NonBlocking) {
+  if (Command().NonBlocking()) {
     FFetchingAll = true;
     if (!FThread) StartFetch(false);
     return;
@@ -360,12 +360,13 @@ bool TOCIRecordSet::FinishFetch() {
   if (error) {
     FEof = true;
     if (opening && OnAfterExecFetch) OnAfterExecFetch(false);
+    FFetchFailed = true;
     EndFetchAll();
     DoAfterFetch();
     try {
       std::rethrow_exception(error);
     } catch (EDAError& e) {
-      connection->RaiseError(e);  // whose owner nobody has asked yet
+      FetchFailed(*connection, e);  // nobody has asked yet
     }
   }
   const auto goesOn = [this, filling = RefreshIteration()] {  // no handler has closed it, or opened it anew
@@ -389,14 +390,14 @@ void TOCIRecordSet::WaitForFetch() {
 }
 
 void TOCIRecordSet::BreakFetch() {
-  TCRRecordSet::BreakFetch();
-  if (FThread) FCommand->BreakExec();
+  if (!Command().BreakValueRead()) TCRRecordSet::BreakFetch();
 }
 
 void TOCIRecordSet::StopFetch() noexcept {
   if (FThread)  // an execution without rows is the command's own to stop
     Quietly([&] {
-      Command().Connection().StopThread(FThread);
+      FThread->Stop([&] { FCommand->BreakExec(); });
+      FThread.reset();
       FCommand->Executing = false;
       GiveBackFetchBlock(std::exchange(FNextBlock, nullptr));
     });

@@ -133,6 +133,7 @@ class TOCIRecordSet : public TCRRecordSet {
   void AddFetchedRows(TBlockHeader* block, int count, bool fetchBack) override;
 
  private:
+  int FillBlock(TBlockHeader* block, bool fetchBack);
   // How a column gets from the server into the records: where the call writes its value, and what is done
   // with it afterwards.
   struct TFetchColumn {

@@ -253,7 +253,18 @@ void TOCIRecordSet::DefineBlock(TBlockHeader* block) {
   }
 }
 
+// Rows behind a block that failed must not look like those after the one before it.
 int TOCIRecordSet::FetchBlock(TBlockHeader* block, bool fetchBack) {
+  try {
+    if (FFetchBreak.exchange(false)) throw EOraError(kCancelled, kCancelledText);
+    return FillBlock(block, fetchBack);
+  } catch (...) {
+    Quietly([&] { Command().Close(); });
+    throw;
+  }
+}
+
+int TOCIRecordSet::FillBlock(TBlockHeader* block, bool fetchBack) {
   if (KeepsOneBlock()) {
     FExactNumbers.NextBlock();
     FExactTimes.NextBlock();

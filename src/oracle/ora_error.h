@@ -13,6 +13,10 @@ class EOraError : public Raisable<EOraError, EDAError> {
   bool IsKeyViolation() const override { return ErrorCode == 1; }
 };
 
+// What a break ends a call with.
+constexpr int kCancelled = 1013;
+constexpr const char16_t* kCancelledText = u"ORA-01013: user requested cancel of current operation";
+
 // The status must be read on the thread of the call, before its error handle is used again.
 struct TOraError {
   // The Oracle error code, 0 for a failure that has none, and the text that belongs to the status.

@@ -82,8 +82,8 @@ void TOraLob::TakeHandle(TNetHandle& source) {
 }
 
 void TOraLob::BeforeStore() {
-  if (FNeedRead && !IsInit()) ReadLob();  // which tells that it is lost
-  if (FNeedRead || IsNull()) return;      // still what the server has
+  if (FNeedRead) CheckLocator();
+  if (FNeedRead || IsNull()) return;  // still what the server has
   CreateTemporary(FLobType);
   WriteLob();
 }
@@ -119,6 +119,7 @@ void TOraLob::FreeBlob() {
 // `amount`, in: characters of a text, or bytes; 0 for all. Out: bytes.
 int32_t TOraLob::ReadPiece(uint64_t& amount, uint32_t offset, void* buffer, uint32_t size, uint8_t piece,
                            uint16_t charset) {
+  if (CheckSvcCtx().IsValueReadBroken()) throw EOraError(kCancelled, kCancelledText);
   uint64_t chars = IsText() ? amount : 0;
   if (!amount) amount = OCI_LOB_TO_END;
   int32_t status = OCI_SUCCESS;
@@ -141,6 +142,8 @@ void TOraLob::CheckLocator() const {
 void TOraLob::ReadLob() {
   if (FNeedRead) CheckLocator();
   if (!IsInit()) return;
+  const Ref<TOCISvcCtx> svcCtx = Ref(&CheckSvcCtx());
+  const TOCISvcCtx::TValueRead breakable(*svcCtx);
   const uint64_t length = LengthLob();
   const bool exact = !IsText() || FIsUnicode;  // the size in bytes is known beforehand
   uint64_t left = length * (FIsUnicode ? 2 : 1);
@@ -169,6 +172,8 @@ void TOraLob::ReadLob() {
 void TOraLob::ReadPieces(const std::function<void(StringView)>& take) {
   if (!FNeedRead || IsRollbackUsed()) return take(GetAsWideString());
   CheckLocator();
+  const Ref<TOCISvcCtx> svcCtx = Ref(&CheckSvcCtx());
+  const TOCISvcCtx::TValueRead breakable(*svcCtx);
   constexpr uint32_t kPiece = 256 << 10;  // characters
   const uint32_t length = LengthLob();
   String piece;

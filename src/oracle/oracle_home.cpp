@@ -5,6 +5,7 @@
 #include "oracle/ora_error.h"
 #include "oranet/charset_names.h"
 #include "oranet/value_buffer.h"
+#include "runtime/scoped_value.h"
 #include "runtime/text.h"
 
 namespace tervak {
@@ -103,6 +104,30 @@ void TOCISvcCtx::AllocSvcCtxHandle() {
 void TOCISvcCtx::FreeSvcCtxHandle() noexcept {
   if (OCIHandle handle = std::exchange(FhOCISvcCtx, nullptr))
     Quietly([&] { OCI8().OCIHandleFree(handle, OCI_HTYPE_SVCCTX); });
+}
+
+// --- Breaking off
+
+void TOCISvcCtx::Break() noexcept {
+  Quietly([&] {
+    // The session's own error handle belongs to the call that is to be broken.
+    const OCIHandle error = FEnvironment->AllocErrorHandle();
+    const Finally free([&] { FEnvironment->FreeErrorHandle(error); });
+    OCI8().OCIBreak(FhOCISvcCtx, error);
+  });
+}
+
+void TOCISvcCtx::TValueRead::Set(int state) {
+  const std::lock_guard lock(FSvcCtx.FValueReadLock);
+  FSvcCtx.FValueRead = state;
+}
+
+bool TOCISvcCtx::BreakValueRead() noexcept {
+  const std::lock_guard lock(FValueReadLock);
+  if (FValueRead == rsNone) return false;
+  FValueRead = rsBroken;
+  Break();
+  return true;
 }
 
 }  // namespace tervak

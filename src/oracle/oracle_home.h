@@ -85,6 +85,23 @@ class TOCISvcCtx : public TSharedObject {
   bool UnicodeEnv() const { return FEnvironment->UnicodeEnv(); }
   bool UseUnicode() const { return FUseUnicode; }
 
+  void Break() noexcept;  // from any thread: the call that runs ends with ORA-01013
+
+  // A value that is read in several calls, all of which BreakValueRead ends.
+  class TValueRead {
+   public:
+    explicit TValueRead(TOCISvcCtx& svcCtx) : FSvcCtx(svcCtx) { Set(rsReading); }
+    ~TValueRead() { Set(rsNone); }
+    TValueRead(const TValueRead&) = delete;
+    TValueRead& operator=(const TValueRead&) = delete;
+
+   private:
+    void Set(int state);
+    TOCISvcCtx& FSvcCtx;
+  };
+  bool BreakValueRead() noexcept;  // from any thread; False: none is read
+  bool IsValueReadBroken() const { return FValueRead == rsBroken; }
+
   std::atomic<bool> HasOpenWork = false;  // changes that are not committed, of any connection that shares it
 
   // Held during every call to the server, until its error has been read. Recursive.
@@ -106,6 +123,9 @@ class TOCISvcCtx : public TSharedObject {
   bool FUseUnicode;
   OCIHandle FhOCIError = nullptr, FhOCISvcCtx = nullptr;
   TCriticalSection FCallLock;
+  enum { rsNone, rsReading, rsBroken };
+  std::mutex FValueReadLock;  // the read does not end while it is broken off
+  std::atomic<int> FValueRead = rsNone;
 };
 
 }  // namespace tervak

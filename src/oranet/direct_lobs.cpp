@@ -41,9 +41,10 @@ void InstallLobCalls(TOCI8API& api) {
     });
   };
   api.OCILobRead2 = [](OCIHandle svcCtx, OCIHandle error, OCIHandle locator, uint64_t* bytes, uint64_t* chars,
-                       uint64_t offset, void* buffer, uint64_t size, uint8_t, void*, void*, uint16_t charset,
-                       uint8_t) {
+                       uint64_t offset, void* buffer, uint64_t size, uint8_t piece, void*, void*,
+                       uint16_t charset, uint8_t) {
     return On<TNetSession, TNetLobLocator>(svcCtx, locator, [&](TNetSession& session, TNetLobLocator& lob) {
+      if (piece == OCI_FIRST_PIECE) lob.BeginRead();
       uint32_t amount = static_cast<uint32_t>(*chars ? *chars : *bytes == OCI_LOB_TO_END ? 0 : *bytes);
       const int32_t status = lob.Read(&session, ErrorOf(error), amount, static_cast<uint32_t>(offset), buffer,
                                       static_cast<uint32_t>(size), charset);

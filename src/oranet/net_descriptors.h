@@ -40,6 +40,7 @@ class TNetLobLocator : public TNetHandle {
   bool IsTemporary() const;
 
   int32_t GetLength(TNetSession* session, TNetErrorHandle* error, uint32_t& length);
+  void BeginRead() { FReadOffset = 0; }  // the last one may have been broken off
   int32_t Read(TNetSession* session, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, void* buffer,
                uint32_t bufferSize, uint16_t charset);
   int32_t Write(TNetSession* session, TNetErrorHandle* error, uint32_t& amount, uint32_t offset,

@@ -249,7 +249,10 @@ void TCRConnection::DoError(EDAError& error, bool& fail) {
 
 void TCRConnection::RaiseError(EDAError& error) {
   bool fail = true;
-  if (!ErrorsWait) DoError(error, fail);
+  if (!ErrorsWait && !error.IsTold) {
+    error.IsTold = !FInProcessError;
+    DoError(error, fail);
+  }
   if (fail) error.Raise();
   Abort();
 }

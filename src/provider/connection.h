@@ -80,7 +80,7 @@ class TCRConnection : public THeldObject {
   // the connection is back and the operation is to be repeated. Calls from inside it return at once. The owner
   // may free this connection, and go on with another one.
   virtual void DoError(EDAError& error, bool& fail);
-  // DoError, then the error itself, or EAbort when the owner dealt with it.
+  // DoError, once for each error, then the error itself, or EAbort when the owner dealt with it.
   [[noreturn]] void RaiseError(EDAError& error);
   // While it is on, RaiseError only raises. Whoever sets it calls RaiseError again when it is off: the owner may
   // close what is at work.

@@ -174,6 +174,8 @@ Own<TCRConnection> TCRConnectionPool::GetConnection(const TCRConnectionParameter
     Report(u"Connection created in pool", true);
     try {
       Connect(*idle.Connection);
+    } catch (const EFailOver&) {
+      // A further attempt has succeeded.
     } catch (...) {
       Close(idle);
       throw;

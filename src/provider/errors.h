@@ -17,6 +17,7 @@ class EDAError : public Raisable<EDAError, EDatabaseError> {
 
   int ErrorCode;
   TComponent* Component = nullptr;  // whose operation failed
+  bool IsTold = false;              // the connection's owner has been asked what is to become of it
 };
 
 // The connection was lost and is back: whoever can repeat the interrupted operation catches this and does.

@@ -161,7 +161,7 @@ void TCRRecordSet::ExecCommand(int iters, int offset) {
 
 void TCRRecordSet::InternalOpen(bool disableInitFields) {
   const InUse use(*this);
-  FFetchBreak = false;
+  FFetchBreak = FFetchFailed = false;
   FFetchedToEnd = false;
   TMemData::InternalOpen(disableInitFields);
   FEof = false;

@@ -72,6 +72,8 @@ class TCRFieldDesc : public TFieldDesc {
 // What a record set tells and asks its dataset. Each may be empty.
 struct TRecordSetHooks {
   THandler<void(bool success)> OnAfterExecFetch;
+  // Raises an error of a fetch in the form in which the record set's user knows them.
+  void (*RaiseAsKnown)(const EDAError& error) = nullptr;
   THandler<void(bool& cancel)> OnBeforeFetch;  // before each block; cancel ends the fetch
   THandler<void()> OnAfterFetch;
   THandler<void()> OnBeforeReopen;
@@ -109,9 +111,14 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
   bool Fetch(bool fetchBack = false) override;
   virtual void FetchAll();
-  virtual void BreakFetch() { FFetchBreak = true; }  // from any thread: the next block raises instead
-  virtual void WaitForFetch() {}                     // for a fetch in the background
-  virtual bool IsFetchIdle() const;                  // no rows are left to fetch
+  // From any thread: what runs on the server ends with an error, or else the next block does.
+  virtual void BreakFetch() {
+    FFetchBreak = true;
+    FCommand->BreakExec();
+  }
+  bool HasFetchFailed() const { return FFetchFailed; }  // there may be further rows
+  virtual void WaitForFetch() {}                        // for a fetch in the background
+  virtual bool IsFetchIdle() const;                     // no rows are left to fetch
   virtual bool RowsReturn() const { return IsSelectSQLType(); }
   virtual bool IsSelectSQLType() const;
 
@@ -226,6 +233,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
   virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all
   virtual bool InternalFetch(bool fetchBack);      // one block; whether rows came
+  [[noreturn]] void FetchFailed(TCRConnection& connection,
+                                EDAError& error);  // asks the connection's owner, who may close it
   virtual bool CheckFetchBreak();                  // before each block; false = cancelled
   // Takes what FetchBlock has filled into the store; whether there was anything.
   bool TakeFetchedBlock(TBlockHeader* block, int rows, bool fetchBack);
@@ -281,6 +290,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   TFieldOrigins FFieldOrigins = foNone;
   String FKeyFields, FUpdatingTable;
   std::atomic<bool> FFetchBreak = false;
+  bool FFetchFailed = false;
   bool FFetchedToEnd = false;  // the last forward block was not full
   Bytes FFetchBuffer;          // raw rows of one block
   int FFetchBufferRowSize = 0;

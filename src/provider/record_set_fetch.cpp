@@ -28,12 +28,12 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
     try {
       fetched = InternalFetch(fetchBack);
     } catch (EDAError& error) {
-      (fetchBack ? FBof : FEof) = true;
+      (fetchBack ? FBof : FEof) = FFetchFailed = true;
       DoAfterFetch();
       // The connection's owner hears of it now that the block is gone; it may close this record set.
-      connection->RaiseError(error);
+      FetchFailed(*connection, error);
     } catch (...) {
-      (fetchBack ? FBof : FEof) = true;
+      (fetchBack ? FBof : FEof) = FFetchFailed = true;
       DoAfterFetch();
       throw;
     }
@@ -47,6 +47,16 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
     FPrepared = false;
   }
   return fetched;
+}
+
+void TCRRecordSet::FetchFailed(TCRConnection& connection, EDAError& error) {
+  const auto raise = RaiseAsKnown;
+  try {
+    connection.RaiseError(error);
+  } catch (const EDAError& raised) {
+    if (raise) raise(raised);
+    throw;
+  }
 }
 
 bool TCRRecordSet::CheckFetchBreak() {

@@ -26,7 +26,9 @@ TDATransaction* TCustomUniDataSet::GetTransaction() const {
 
 void TCustomUniDataSet::SetData(Own<TData> data) {
   TCustomDADataSet::SetData(std::move(data));
-  if (RecordSet()) GetProvider().SetObjectProps(*RecordSet(), SpecificOptions);
+  if (!RecordSet()) return;
+  RecordSet()->RaiseAsKnown = [](const EDAError& error) { WrapErrors([&] { error.Raise(); }); };
+  GetProvider().SetObjectProps(*RecordSet(), SpecificOptions);
 }
 
 void TCustomUniDataSet::SetDataSetService(Own<TDataSetService> service) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "components/loader.h"
+#include "universal/errors.h"
 #include "universal/specific_options.h"
 
 namespace tervak {
@@ -9,6 +10,16 @@ namespace tervak {
 class TUniLoader : public TDALoader {
  public:
   explicit TUniLoader(TComponent* owner = nullptr);
+
+  void CreateColumns() override {
+    WrapErrors([&] { TDALoader::CreateColumns(); });
+  }
+  void Load() override {
+    WrapErrors([&] { TDALoader::Load(); });
+  }
+  void PutColumnData(int column, int row, const Variant& value) override {
+    WrapErrors([&] { TDALoader::PutColumnData(column, row, value); });
+  }
 
   TSpecificOptionsList SpecificOptions;
 

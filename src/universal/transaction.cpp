@@ -33,6 +33,11 @@ void TUniTransaction::AssignTo(TPersistent& target) const {
   transaction->SpecificOptions.Assign(SpecificOptions);
 }
 
+void TUniTransaction::Report(TMonitorEvent::Kind what, const String& name,
+                             const std::function<void()>& operation) {
+  TDATransaction::Report(what, name, [&] { WrapErrors(operation); });
+}
+
 TCRTransactionClass TUniTransaction::GetTransactionClass() const {
   return TransactionType() == ttNative ? CheckConnection().GetTransactionClass()
                                        : TDATransaction::GetTransactionClass();

@@ -29,6 +29,7 @@ class TUniTransaction : public TDATransaction {
   void AssignTo(TPersistent& target) const override;
   TCRTransactionClass GetTransactionClass() const override;
   void SetInternalTransaction(TCRTransaction* transaction) override;
+  void Report(TMonitorEvent::Kind what, const String& name, const std::function<void()>& operation) override;
 
  private:
   TUniConnection& CheckConnection() const;

@@ -400,6 +400,32 @@ TEST_F(OraObjects, LobsOutliveTheValueThatTheyWereWrittenTo) {
     Run(sql);
 }
 
+TEST_F(OraObjects, ALossThatAValueFindsIsToldOnce) {
+  const auto doc = NewShared<TOraXML>(Connection->SvcCtx());
+  const auto note = Make(u"order_t");
+  for (const auto& [type, value] :
+       {std::pair<TDataTypeCode, TSharedObject*>{dtXML, doc.Get()}, {dtObject, note.Get()}}) {
+    auto insert = NewCommand(type == dtXML ? u"insert into orders (doc) values (:v)"
+                                           : u"insert into orders (body) values (:v)");
+    insert->Params[0].SetDataType(type);
+    insert->Params[0].SetParamType(pdInput);
+    insert->Params[0].SetObject(value);
+    doc->SetAsString(u"<a/>");
+    note->ReadObject<TOraLob>(u"note").SetAsWideString(u"text");
+    insert->Prepare();
+    int told = 0;
+    Connection->OnError = [&](EDAError& error, bool&, bool&, bool&, int, TConnLostCause&) {
+      told += error.IsFatalError();
+    };
+    Server->DropSessions();
+    EXPECT_THROW(insert->Execute(), EOraError);
+    EXPECT_EQ(told, 1);
+    Connection->OnError = nullptr;
+    Connection->Disconnect();
+    Connection->Connect();
+  }
+}
+
 TEST_F(OraObjects, TemporaryLobsStayInTheirSession) {
   Run(u"create table notes (body order_t, doc xmltype, extra sys.anydata, text clob)");
   const String text = String(5000, u'x');

@@ -117,6 +117,28 @@ TEST_F(BackgroundTest, ControlsWaitForTheEnd) {
   EXPECT_FALSE(Query.ControlsDisabled());
 }
 
+// Nobody else would tell a worker thread of the end.
+TEST_F(BackgroundTest, AWorkerThreadWaitsItself) {
+  Server->Execute("create table worked (id number)");
+  std::atomic<bool> done = false;
+  std::string error;
+  std::thread worker([&] {
+    try {
+      for (int i = 1; i <= 20; ++i) {
+        Statement.SetSQL(u"insert into worked values (1)");
+        Statement.Execute();
+        EXPECT_EQ(Rows(u"select count(*) from worked"), IntToStr(i));
+      }
+    } catch (const std::exception& e) {
+      error = e.what();
+    }
+    done = true;
+  });
+  WaitFor([&] { return done.load(); });
+  worker.join();
+  EXPECT_EQ(error, "");
+}
+
 TEST_F(BackgroundTest, AFilteredDatasetCountsWhatItShows) {
   Query.SetFetchAll(true);
   Query.SetFetchRows(3);

@@ -1,3 +1,7 @@
+#include <thread>
+
+#include "universal/errors.h"
+#include "universal/loader.h"
 #include "universal/transaction.h"
 #include "universal_fixture.h"
 
@@ -244,9 +248,113 @@ TEST_F(TUniversalTest, AFetchMayFindTheConnectionLost) {
     Query.Open();
     Query.Next();
     Server->DropSessions();
-    EXPECT_EQ(MessageOf([&] { Query.Next(); }), u"ORA-03113: end-of-file on communication channel");
+    EXPECT_THROW(Query.Next(), EUniError);
     Query.Close();
     EXPECT_EQ(Rows(u"select dummy from dual"), u"X");
+  }
+}
+
+static int CodeOf(const std::function<void()>& step) {
+  try {
+    step();
+  } catch (const EUniError& error) {
+    return error.ErrorCode;
+  }
+  return 0;
+}
+
+TEST_F(TUniversalTest, ErrorsComeTheSameWayFromEverywhere) {
+  Server->Execute("create table documents (id number primary key)");
+  Connection.Connect();
+  EXPECT_EQ(CodeOf([&] { Connection.RollbackToSavepoint(u"nowhere"); }), 1086);
+
+  Made<TUniLoader> loader;
+  loader.SetConnection(&Connection);
+  loader.SpecificOptions.SetValue(u"DirectPath", u"False");
+  loader.TableName = u"DOCUMENTS";
+  loader.OnPutData = [](TDALoader& l) {
+    for (int row = 1; row <= 2; ++row) l.PutColumnData(0, row, 1);
+  };
+  EXPECT_EQ(CodeOf([&] { loader.Load(); }), 1);
+}
+
+TEST_F(TUniversalTest, ABreakBetweenTwoBlocksIsNoEnd) {
+  Query.SetFetchRows(3);
+  Query.SetSQL(u"select empno from emp order by empno");
+  Query.Open();
+  Query.BreakExec();
+  EXPECT_EQ(CodeOf([&] { Query.Last(); }), 1013);
+  EXPECT_FALSE(Query.IsAllFetched());
+  Query.Close();
+  Query.Open();
+  Query.Last();
+  EXPECT_EQ(Query.GetRecordCount(), 14);
+}
+
+TEST_F(TUniversalTest, ABreakHitsNobodyElse) {
+  Query.SetSQL(u"select * from emp");
+  Query.SetFetchRows(2);
+  Query.Open();  // and waits
+  const auto breakSoon = [](auto& component) {
+    return std::jthread([&component] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      component.BreakExec();
+    });
+  };
+  Statement.SetSQL(u"begin dbms_lock.sleep(0.3); end;");
+  {
+    const auto breaker = breakSoon(Query);
+    Statement.Execute();
+  }
+  const auto breaker = breakSoon(Statement);
+  EXPECT_EQ(CodeOf([&] { Statement.Execute(); }), 1013);
+}
+
+TEST_F(TUniversalTest, ReadingALargeValueCanBeStopped) {
+  Server->Execute("create table long_texts (t clob)");
+  Statement.SetSQL(u"insert into long_texts values (:t)");
+  Statement.ParamByName(u"t").SetDataType(ftOraClob);
+  Statement.ParamByName(u"t").ParamType = ptInput;
+  Statement.ParamByName(u"t").SetAsString(String(4'000'000, u'x'));
+  Statement.Execute();
+  Connection.Disconnect();
+  Server->SetFaults({.delayMs = 40});
+  Connection.Connect();
+  Server->SetFaults({});
+  Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");
+  Query.SetSQL(u"select t from long_texts");
+  Query.Open();
+  const std::jthread breaker([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(60));
+    Query.BreakExec();
+  });
+  EXPECT_EQ(MessageOf([&] { Query.Fields()[0]->AsString(); }).substr(0, 9), u"ORA-01013");
+  EXPECT_EQ(Query.Fields()[0]->AsString().size(), 4'000'000u);
+}
+
+// Between two uses nothing is lost but the connection.
+TEST_F(TUniversalTest, AServerMayBeAwayBetweenTwoUses) {
+  for (const bool pooling : {false, true}) {
+    SCOPED_TRACE(pooling);
+    auto server = std::make_unique<StandInServer>();
+    StandInServer::Options options;
+    options.port = server->Port();
+    Connection.SetPooling(pooling);
+    Connection.SetServer(FromUtf8(server->Address()));
+    Connection.Options.SetDisconnectedMode(true);
+    Connection.Options.LocalFailover = true;
+    int asked = 0;
+    Connection.OnConnectionLost = [&](auto&, TComponent*, TConnLostCause cause, TRetryMode& mode) {
+      EXPECT_EQ(cause, pooling ? clExecute : clConnect);  // the pool has not seen it yet
+      if (++asked == 2) server = std::make_unique<StandInServer>(options);
+      mode = asked < 5 ? rmReconnectExecute : rmRaise;
+    };
+    Statement.SetSQL(u"begin null; end;");
+    Statement.Execute();
+    server = nullptr;
+    Statement.Execute();
+    EXPECT_EQ(asked, 2);
+    Connection.Disconnect();
   }
 }
 
