@@ -56,7 +56,8 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
   }
   const bool wasNull = data.GetNull(&field, oldBuf), isNull = data.GetNull(&field, newBuf);
   if (wasNull || isNull) return wasNull != isNull;
-  return data.CompareFields(&field, oldBuf, newBuf, vcBinary) != 0;
+  return data.CompareFields(&field, oldBuf, newBuf, vcBinary) != 0 ||
+         data.GetExactValue(&field, oldBuf).Text != data.GetExactValue(&field, newBuf).Text;
 }
 
 // --- The statement

@@ -99,10 +99,11 @@ class TOCIRecordSet : public TCRRecordSet {
   void KeepLongNumber(const TFieldDesc* field, uint8_t* recBuf, const Variant& value) override;
   void TakeField(const TFieldDesc* field, uint8_t* recBuf, TCRRecordSet& source, const TFieldDesc* column,
                  uint8_t* row) override;
-  // Of a time stamp in a field that shows none: minutes east of UTC. PutUtcOffset goes with a value that was just
-  // set.
+  // Of a time stamp in a field that shows none: minutes east of UTC.
   std::optional<int> GetUtcOffset(const TFieldDesc* field, const uint8_t* recBuf);
-  void PutUtcOffset(const TFieldDesc* field, uint8_t* recBuf, int minutes);
+  // What a time stamp that was just set has beyond its field. Without an offset the one of the value before stays.
+  void PutTimeDetails(const TFieldDesc* field, uint8_t* recBuf, std::optional<int> offset,
+                      uint32_t nanosecondsBelowMs);
   void InitRecord(uint8_t* recBuf) override;
   void FreeData() override;
 

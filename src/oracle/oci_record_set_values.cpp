@@ -189,13 +189,18 @@ std::optional<int> TOCIRecordSet::GetUtcOffset(const TFieldDesc* desc, const uin
   return hour * 60 + minute;
 }
 
-void TOCIRecordSet::PutUtcOffset(const TFieldDesc* desc, uint8_t* recBuf, int minutes) {
+void TOCIRecordSet::PutTimeDetails(const TFieldDesc* desc, uint8_t* recBuf, std::optional<int> offset,
+                                   uint32_t nanosecondsBelowMs) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
-  if (field.DataType() != dtSQLTimeStamp || field.DBType != odTimeStampTZ || field.ExactOffset < 0) return;
+  if (field.DataType() != dtSQLTimeStamp || field.ExactOffset < 0) return;
+  if (field.DBType != odTimeStampTZ)
+    offset.reset();
+  else if (!offset)
+    offset = GetUtcOffset(desc, recBuf);
   const auto local = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
-  TOCIDateTime time(dtypeTimestampTZ);
+  TOCIDateTime time(offset ? dtypeTimestampTZ : dtypeTimestamp);
   time.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
-                 local.Fractions * 1000000, minutes);
+                 local.Fractions * 1000000 + nanosecondsBelowMs, offset.value_or(0));
   Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(time));
 }
 

@@ -9,6 +9,7 @@
 #include "oracle/oci_transaction.h"
 #include "oracle/ora_lob.h"
 #include "oranet/ora_parser.h"
+#include "runtime/timestamp_offset.h"
 #include "universal/connection.h"
 #include "universal/ora_connection_string.h"
 #include "universal/ora_data_set_service.h"
@@ -60,7 +61,8 @@ std::unique_ptr<TUniSqlFormatter> TOracleUniProvider::CreateSqlFormatter() const
 
 namespace {
 
-// Of a column WITH TIME ZONE, too: its values show no offset, but have it, so that copies are the same instant.
+// Takes every digit, and an offset. Of a column WITH TIME ZONE it shows none, but its values have it, so that copies
+// are the same instant.
 class TOraTimeStampField : public TSQLTimeStampField {
  public:
   Variant Value() override {
@@ -73,10 +75,15 @@ class TOraTimeStampField : public TSQLTimeStampField {
 
  protected:
   void SetVarValue(const Variant& value) override {
-    TSQLTimeStampField::SetVarValue(value);
-    if (value.Type() != varSQLTimeStampOffset) return;
+    const String text = value.IsStr() ? value.ToString() : String();
+    StringView local = text;
+    std::optional<int> offset = TakeUtcOffset(local);
+    if (value.Type() == varSQLTimeStampOffset) offset = value.ToSQLTimeStampOffset().Offset();
+    TSQLTimeStampField::SetVarValue(value.IsStr() ? Variant(String(local)) : value);
+    const uint32_t finer = ParseTimeFractions(local, FormatSettings, 9) % 1000000;
+    if (!offset && !finer) return;
     if (const TColumn column = Column(); column.Data)
-      column.Data->PutUtcOffset(column.Desc, column.Record, value.ToSQLTimeStampOffset().Offset());
+      column.Data->PutTimeDetails(column.Desc, column.Record, offset, finer);
   }
 
  private:

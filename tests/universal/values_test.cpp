@@ -135,6 +135,20 @@ TEST_F(TExactTimesTest, KeepTheirOffset) {
   }
 }
 
+TEST_F(TExactTimesTest, AreTakenWithEveryDigit) {
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"T").SetAsString(u"2024-02-29 13:45:59.123999");
+  Query.FieldByName(u"Z").SetAsString(u"2024-02-29 12:30:00 -05:30");
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"T").AsString(), u"2024-02-29 13:45:59.123");
+  Query.Edit();
+  Query.FieldByName(u"Z").SetAsString(u"2024-02-29 12:30:00.000001");
+  Query.Post();
+  Query.Close();
+  EXPECT_EQ(Stored(), u"59.123999,12:30:00.000001 -05:30,1");
+}
+
 TEST_F(TExactTimesTest, AreCopiedWhole) {
   Query.Open();
   Statement.SetSQL(u"insert into visits values (:t, :z, 2)");
