@@ -82,6 +82,7 @@ class TCustomDADataSet : public TMemDataSet {
   bool AutoCommit() const { return FAutoCommit; }  // with the connection's
   void SetAutoCommit(bool value);
   // Execute returns before the end, and rows are fetched meanwhile. Who asks for one that has not come waits.
+  // ProcessMainQueue tells the end, so on other threads than the main one it is off.
   bool NonBlocking() const { return FICommand ? FICommand->NonBlocking() : FNonBlocking; }
   virtual void SetNonBlocking(bool value);
   const String& KeyFields() const { return FKeyFields; }

@@ -42,10 +42,8 @@ class TCustomDASQL : public TComponent {
 
   bool AutoCommit() const { return FAutoCommit; }  // with the connection's
   void SetAutoCommit(bool value);
-  bool NonBlocking() const {
-    return FCommand ? FCommand->NonBlocking() : FNonBlocking;
-  }  // Execute returns
-     // before the end
+  // Execute returns before the end, which ProcessMainQueue tells; so on other threads than the main one it is off.
+  bool NonBlocking() const { return FCommand ? FCommand->NonBlocking() : FNonBlocking; }
   void SetNonBlocking(bool value);
   bool Debug = false;  // reports to the monitor
   THandler<void(TCustomDASQL&)> BeforeExecute;
