@@ -54,7 +54,7 @@ static const TFormatSettings PlainSettings;  // "." and ":", whatever the progra
 
 void TDADump::AppendReal(String& line, double value) const {
   String text = FloatToStr(value, 15, PlainSettings);
-  if (StrToFloat(text, PlainSettings) != value) text = FloatToStr(value, 17, PlainSettings);
+  if (TryStrToFloat(text, PlainSettings) != value) text = FloatToStr(value, 17, PlainSettings);
   line += text;
 }
 
@@ -140,6 +140,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
       break;
     default:
       field.ReadText(buffer);
+      if (column.Fixed) buffer.erase(buffer.find_last_not_of(u' ') + 1);
       if (buffer.empty() && field.IsBlob())
         line += EmptyLob(true);
       else if (IsTooLong(buffer, column))
@@ -261,6 +262,7 @@ void TDADump::BackupRows(const TDumpTable& table, const String& query, int numbe
   data->SetReadOnly(true);
   data->SetUniDirectional(true);
   data->Options.QueryRecCount = static_cast<bool>(OnBackupProgress);
+  data->Options.SetTrimFixedChar(false);  // trimming takes CHR(0), too
   data->CheckRecordSet();
   PrepareQuery(*data);
   data->SetSQL(query.empty() ? u"SELECT * FROM " + table.Name : query);

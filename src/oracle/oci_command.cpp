@@ -420,7 +420,8 @@ static constexpr TOptionRow<O> Stored[] = {
     {prUseDefaultDataTypes, &O::UseDefaultDataTypes}, {prCacheLobs, &O::CacheLobs},
     {prTemporaryLobUpdate, &O::TemporaryLobUpdate},   {prStoreRowId, &O::StoreRowId},
     {prStatementCache, &O::StatementCache},           {prCheckParamHasDefault, &O::CheckParamHasDefault},
-    {prProcNamedParams, &O::ProcNamedParams},         {prPrefetchLobSize, &O::PrefetchLobSize}};
+    {prProcNamedParams, &O::ProcNamedParams},         {prPrefetchLobSize, &O::PrefetchLobSize},
+    {prLocalTimeOffset, &O::LocalTimeOffset}};
 
 bool TOCICommand::SetProp(int propId, const Variant& value) {
   switch (propId) {

@@ -24,6 +24,7 @@ struct TOCICommandOptions {
   int CommandTimeout = 0;  // seconds, for each server call
   bool NonBlocking = false;
   bool FieldsAsString = false, RawAsString = false, NumberAsString = false, TimeStampAsString = false;
+  bool LocalTimeOffset = false;
   bool UseDefaultDataTypes = false;  // the connection's options for numbers do not count
   bool CacheLobs = true;
   bool TemporaryLobUpdate = false;  // LOB values are written before the statement runs

@@ -42,6 +42,7 @@ class TOCIFieldDesc : public TCRFieldDesc {
   using TCRFieldDesc::TCRFieldDesc;
   OCIHandle DefineHandle = nullptr;  // of the command's statement
   bool TimeAsText = false;           // the record holds a time stamp's text: see prTimeStampAsString
+  bool TextHasZone = false;          // and that text ends in an offset
   // In a record: the number of the value's exact form. -1: the column has none that a record could not hold.
   int ExactOffset = -1;
   // What the server is asked for.

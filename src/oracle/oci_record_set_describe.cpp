@@ -150,8 +150,8 @@ TDataTypeCode SubTypeFor(TDataTypeCode subType, TDataTypeCode dataType) {
 }
 
 // "2024-01-02 03:04:05", ".123456", " +02:00"
-int TimeTextLength(TDataTypeCode subType, int fractionDigits) {
-  return 19 + (fractionDigits > 0 ? 1 + fractionDigits : 0) + (subType == dtTimeStamp ? 0 : 7);
+int TimeTextLength(bool hasZone, int fractionDigits) {
+  return 19 + (fractionDigits > 0 ? 1 + fractionDigits : 0) + (hasZone ? 7 : 0);
 }
 
 // Files are the server's own, and no statement takes what the others show.
@@ -226,7 +226,9 @@ void TOCIRecordSet::SetLength(TOCIFieldDesc& field, const TColumnInfo& column, T
     case dtTimeStampTZ:
       field.TimeAsText = type == dtWideString && Command().Options().TimeStampAsString;
       if (field.TimeAsText) {
-        field.CharLength = Limit(TimeTextLength(subType, scale));
+        field.TextHasZone =
+            subType == dtTimeStampTZ || (subType == dtTimeStampLTZ && Command().Options().LocalTimeOffset);
+        field.CharLength = Limit(TimeTextLength(field.TextHasZone, scale));
         length = field.CharLength + 1;  // the sign of years before the first
       } else if (isText)
         length =

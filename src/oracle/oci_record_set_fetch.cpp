@@ -21,6 +21,12 @@ namespace tervak {
 
 namespace {
 
+// The server sends local times without their offset.
+bool IsLocalWithOffset(const TOCIFieldDesc& field) {
+  return (field.DataType() == dtSQLTimeStampOffset || field.TextHasZone) &&
+         field.SubDataType() == dtTimeStampLTZ;
+}
+
 // Writes the text and its length into a record; `text` only lends its memory.
 void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, const TSessionZone& zone,
                    String& text, uint8_t* value) {
@@ -30,7 +36,7 @@ void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, const T
   text.clear();
   formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
   if (text.starts_with(u' ')) text.erase(0, 1);  // in place of a sign
-  if (field.SubDataType() == dtTimeStampLTZ) (text += u' ') += UtcOffsetToStr(zone.OffsetAt(time));
+  if (IsLocalWithOffset(field)) (text += u' ') += UtcOffsetToStr(zone.OffsetAt(time));
   Assert(text.size() <= field.Length, "The text of a time stamp is longer than its column");
   Marshal::Write<uint16_t>(value, field.Offset - field.DataOffset, static_cast<uint16_t>(text.size()));
   CopyBuffer(text.c_str(), value, 2 * text.size() + 2);
@@ -106,12 +112,6 @@ int TOCIRecordSet::SlotSize(TFetchColumn::TAction action, const TOCIFieldDesc& f
       return sizeof(OCIHandle);
   }
   return 0;
-}
-
-// The server sends local times without their offset.
-static bool IsLocalWithOffset(const TOCIFieldDesc& field) {
-  return (field.DataType() == dtSQLTimeStampOffset || field.TimeAsText) &&
-         field.SubDataType() == dtTimeStampLTZ;
 }
 
 void TOCIRecordSet::AllocFetchBuffer() {

@@ -50,8 +50,8 @@ enum TOraPropertyId : int {
   prStoreRowId = 1014,
   prRawAsString = 1019,
   prNumberAsString = 1020,
-  prTimeStampAsString =
-      1101,  // YYYY-MM-DD HH24:MI:SS with the column's fraction digits and its zone or the session's
+  prTimeStampAsString = 1101,  // YYYY-MM-DD HH24:MI:SS with the column's fraction digits and its zone
+  prLocalTimeOffset = 1104,    // such text of a time WITH LOCAL TIME ZONE tells the session's
   prTemporaryLobUpdate = 1026,
   prCheckParamHasDefault = 1054,
   prUseDefaultDataTypes = 1056,

@@ -27,6 +27,12 @@ int LeastWidth(TFieldType type) {
   }
 }
 
+// Of a CHAR column. A blank stays: "" would be a null.
+template <class Text>
+void DropPadding(Text& text, size_t start) {
+  while (text.size() > start + 1 && text.back() == ' ') text.pop_back();
+}
+
 }  // namespace
 
 static const TOCIFieldDesc* ColumnOf(TUniQuery& query, const TField& field) {
@@ -51,6 +57,7 @@ TResultColumn::TResultColumn(TUniQuery& query, TField& field)
                                                   : TForm::AsItIs;
   const bool timeStamp = dbType >= odTimeStamp && dbType <= odTimeStampLTZ;
   FText = field.IsText() && FForm != TForm::Number && dbType != odRaw && !timeStamp;
+  FFixed = FText && desc && desc->Fixed;
   if (FForm == TForm::Number) {
     const bool integer = desc->DBScale == 0 && desc->DBLength > 0 && desc->DBLength <= 9;
     FSize = 0;
@@ -72,7 +79,7 @@ void TResultColumn::ReadText(String& into) {
     return;
   }
   if (!FField->ReadText(into)) return;
-  if (into.empty() && FText && FForm == TForm::AsItIs) into = u' ';  // of a CHAR column; "" would be a null
+  if (FFixed) DropPadding(into, 0);
   switch (FForm) {
     case TForm::AsItIs:
     case TForm::Rows:
@@ -105,7 +112,7 @@ void TResultColumn::AppendText(AnsiString& into) {
     case TRecordText::Null:
       return;
     case TRecordText::Appended:
-      if (FText && into.size() == start) into += ' ';  // the same
+      if (FFixed) DropPadding(into, start);
       if (FForm == TForm::Number) {
         const size_t digits = start + (into.size() > start && into[start] == '-');
         if (into.size() > digits && into[digits] == '.') into.insert(digits, 1, '0');
@@ -131,10 +138,12 @@ void ForgetLob(TField& field) {
   if (auto* lob = dynamic_cast<TOraLob*>(dataSet.GetBlob(field))) lob->ForgetValue();
 }
 
-void FetchExactValues(TUniQuery& query) {
+void FetchExactValues(TUniQuery& query, bool forElsewhere) {
+  query.Options.SetTrimFixedChar(false);  // trimming takes CHR(0), too
   query.CheckRecordSet();
   query.Command()->SetProp(prNumberAsString, true);
   query.Command()->SetProp(prTimeStampAsString, true);
+  query.Command()->SetProp(prLocalTimeOffset, forElsewhere);
 }
 
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query) {

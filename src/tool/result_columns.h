@@ -31,7 +31,7 @@ class TResultColumn {
   TUniQuery* FQuery;
   TRecordText FRecordText;
   TForm FForm;
-  bool FText;
+  bool FText, FFixed;
   int FSize, FWidth;
   AnsiString FUtf8Name;
   String FWide;  // of a value that only its field can read
@@ -41,8 +41,9 @@ class TResultColumn {
 void ForgetLob(TField& field);
 
 // Makes a query that is not prepared yet deliver columns of numbers and time stamps as text, which keeps every
-// digit and the zone: 2024-01-02 03:04:05.123456 +02:00.
-void FetchExactValues(TUniQuery& query);
+// digit and the zone: 2024-01-02 03:04:05.123456 +02:00. Times WITH LOCAL TIME ZONE are those of the session; only
+// a reader elsewhere needs its offset.
+void FetchExactValues(TUniQuery& query, bool forElsewhere = false);
 std::vector<TResultColumn> GetResultColumns(TUniQuery& query);
 
 }  // namespace tervak

@@ -137,9 +137,8 @@ String TSqlUnloader::BuildSelectSql(const TTableName& table) {
     const String name = SqlName(column.Name), format = column.TimeModel(FDateFormat, FTimestampFormat);
     if (!format.empty())
       items += u"to_char(" + name + u"," + SqlLiteral(format) + u") " + name;
-    else if (ContainsText(column.Type,
-                          u"LOCAL TIME ZONE"))  // with its offset, in the hour that comes twice, too
-      items += name + u" at time zone sessiontimezone " + name;
+    else if (ContainsText(column.Type, u"LOCAL "))  // with its offset, in the hour that comes twice, too
+      items += u"cast(" + name + u" as " + StringReplace(column.Type, u"LOCAL ", u"") + u") " + name;
     else
       items += name;
   }
@@ -189,7 +188,7 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   query.Close();
   if (FBuffer > 0) query.SetFetchRows(std::min(FBuffer, 65535));
   query.SetSQL(sql);
-  FetchExactValues(query);
+  FetchExactValues(query, true);
   query.Execute();
 
   std::vector<std::pair<TResultColumn, TKind>> columns;

@@ -81,7 +81,8 @@ String WithShortFraction(StringView time) {
 }  // namespace
 
 void TOraDump::PrepareQuery(TCustomDADataSet& data) {
-  data.Statement().Command()->SetProp(prTimeStampAsString, true);  // all digits, and the zone
+  for (const int exactText : {prTimeStampAsString, prLocalTimeOffset})
+    data.Statement().Command()->SetProp(exactText, true);
 }
 
 bool TOraDump::IsTooLong(StringView text, const TCRFieldDesc& column) const {
@@ -90,7 +91,7 @@ bool TOraDump::IsTooLong(StringView text, const TCRFieldDesc& column) const {
 
 void TOraDump::AppendText(String& line, StringView text, const TCRFieldDesc& column) const {
   if (IsTime(column)) return AppendTime(line, WithShortFraction(text));
-  if (text.empty()) line += u"' '";  // of a CHAR column, whose blanks are not shown; '' would be a null
+  if (text.empty()) line += u"' '";  // of a CHAR column, without its blanks; '' would be a null
   const char16_t* separator = u"";
   while (!text.empty()) {
     line += std::exchange(separator, u" || ");

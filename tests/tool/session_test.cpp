@@ -174,16 +174,20 @@ TEST_F(SessionTest, EveryColumnGetsItsOwnField) {
 }
 
 TEST_F(SessionTest, LocalTimesAreTheSameMomentElsewhere) {
-  Server.Execute("create table t (l timestamp with local time zone)");
-  Server.Execute("insert into t values (timestamp '2024-10-27 00:30:00.5 +00:00')");  // the hour comes twice
-  for (const AnsiString format : {"", " timestampformat=\"YYYY-MM-DD HH24:MI:SS.FF TZH:TZM\""}) {
+  Server.Execute("create table t (l timestamp(9) with local time zone)");
+  // The hour comes twice.
+  Server.Execute("insert into t values (timestamp '2024-10-27 00:30:00.500000001 +00:00')");
+  for (const AnsiString format : {"", " timestampformat=\"YYYY-MM-DD HH24:MI:SS.FF9 TZH:TZM\""}) {
     Run({"alter session set time_zone = 'Europe/Berlin';",
          "unload table=t datafile=" + File("f") + format + ";", "alter session set time_zone = '-08:00';",
          "load table=t loadtype=replace delimiter=, datafile=" + File("f") + format + ";"});
-    EXPECT_THAT(Read("f"), HasSubstr("2024-10-27 02:30:00.500000 +02:00"));
-    EXPECT_THAT(Select("to_char(l at time zone 'UTC', 'YYYY-MM-DD HH24:MI:SS.FF1') l from t"),
-                HasSubstr("2024-10-27 00:30:00.5"));
+    EXPECT_THAT(Read("f"), HasSubstr("2024-10-27 02:30:00.500000001 +02:00"));
+    EXPECT_THAT(Select("to_char(l at time zone 'UTC', 'YYYY-MM-DD HH24:MI:SS.FF9') l from t"),
+                HasSubstr("2024-10-27 00:30:00.500000001"));
   }
+  EXPECT_THAT(Select("l from t"),
+              HasSubstr("2024-10-26 16:30:00.500000001   \n"));  // at the prompt: the session's
+  EXPECT_THAT(Run({"unload query=\"select l from t\";"}), HasSubstr("2024-10-26 16:30:00.500000001 -08:00"));
 }
 
 TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
@@ -202,7 +206,9 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       " interval '3 04:05:06.789' day to second, 'a, \"clob\"' || chr(13) || chr(10) || chr(10) || 'of "
       "lines', 1234567890123456789.0123456789,"
       " timestamp '2024-02-29 13:14:15 -03:30')");
-  Server.Execute("insert into a (id, n, v, f) values (2, -0.00001, '(null', 1.7976931348623157e308d)");
+  Server.Execute(
+      "insert into a (id, n, v, f, c) values (2, -0.00001, '(null', 1.7976931348623157e308d, 'z' || "
+      "chr(0))");
   for (const AnsiString formats :
        {"", " dateformat=\"YYYY-MM-DD HH24:MI:SS\" timestampformat=\"DD.MM.YYYY HH24:MI:SS.FF9 TZH:TZM\""}) {
     Server.Execute("delete from b");
@@ -215,6 +221,7 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
         Read("a"),
         HasSubstr("\"12345678901234567890123456789012345678\",\"0.1234567890123456789012345678901234567\","
                   "\"0.12345678901234568\",\"ab\",\" a \"\"quoted\"\", b \",\"日本語 текст\",\"00FF10\","));
+    EXPECT_THAT(Read("a"), HasSubstr(AnsiString("\"z\0\"", 4)));
     EXPECT_THAT(Read("a"), HasSubstr("of lines\",\"1234567890123456789.0123456789\","));
     EXPECT_EQ(Read("a"), Read("b"));
   }

@@ -118,14 +118,17 @@ TEST_F(DumpTest, KeepsValuesOfEveryType) {
        u"ts timestamp(9), tz timestamp with time zone, tl timestamp(6) with local time zone, ym interval "
        u"year to "
        u"month, ds interval day to second)",
-       u"insert into \"all.of it\" values (0.1, 'a' || chr(0) || chr(13) || 'b', ' ', unistr('\\0416'), "
+       u"insert into \"all.of it\" values (0.1, 'a' || chr(0) || chr(13) || 'b', ' ', unistr('\\0416') || "
+       u"chr(0), "
        u"rpad(unistr('\\0416\\005C'), 1900, 'x'), 'it''s', unistr('\\D83D\\DE00'), hextoraw('00ff'), "
-       u"hextoraw('01'), 0.1, 1.5f, 1e300d, date '2024-02-29', timestamp '2024-02-29 01:02:03.123456789', "
+       u"hextoraw('01'), 0.1, binary_float_infinity, 1.7976931348623157e308d, date '2024-02-29', timestamp "
+       u"'2024-02-29 01:02:03.123456789', "
        u"timestamp '2024-02-29 01:02:03 -03:30', timestamp '2024-10-27 00:30:00.5 +00:00', interval '1-2' "
        u"year "
        u"to month, interval '3 04:05:06.789' day to second)"});
   const String all =
-      u"select \"SIZE\", rawtohex(utl_raw.cast_to_raw(\"p 1\")), c || '|', nc, nv, cl, ncl, rawtohex(r), f, "
+      u"select \"SIZE\", rawtohex(utl_raw.cast_to_raw(\"p 1\")), c || '|', nc || '|', nv, cl, ncl, "
+      u"rawtohex(r), f, "
       u"bf, bd, "
       u"to_char(ts, 'YYYY-MM-DD HH24:MI:SS.FF9'), to_char(tz, 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM'), "
       u"to_char(tl at "

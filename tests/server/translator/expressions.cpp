@@ -146,6 +146,11 @@ Translator::Sql Translator::EmitNamed(const Expr& e, const Scope& scope) {
     for (const Scope* s = &scope; s; s = s->outer)
       if (!s->level.empty()) return {s->level, NumberType()};
   if (e.qualifier.empty() && e.name == "CONNECT_BY_ISLEAF") return HierarchyOf(e, scope).IsLeaf();
+  for (const auto& [name, number] : {std::pair("BINARY_DOUBLE_INFINITY", "InfinityD"),
+                                     {"BINARY_FLOAT_INFINITY", "InfinityF"},
+                                     {"BINARY_DOUBLE_NAN", "NanD"},
+                                     {"BINARY_FLOAT_NAN", "NanF"}})
+    if (e.qualifier.empty() && e.name == name) return EmitNumber(*MakeExpr(Expr::Number, e.position, number));
   Type t;
   const std::string dotted = (e.qualifier.empty() ? "" : e.qualifier + ".") + e.name;
   if (FNames.TypeOfVariable(dotted, t)) return {Parameter({-1, dotted, nullptr}), t};
