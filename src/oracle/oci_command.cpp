@@ -298,9 +298,7 @@ void TOCICommand::EndExecute(const Exception* error) {
   const auto* oraError = dynamic_cast<const EOraError*>(error);
   if (!inBackground || !oraError) return;
   EOraError copy(*oraError);
-  bool fail = true;
-  connection->DoError(copy, fail);
-  if (!fail) Abort();
+  RaiseLate(copy, connection);
 }
 
 // --- Breaking off. Only a call of this command's own is hit, as others may use the session.

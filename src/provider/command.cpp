@@ -21,6 +21,13 @@ void TCRCommand::FreedInUse() noexcept {
   Quietly([&] { SetConnection(nullptr); });
 }
 
+void TCRCommand::RaiseLate(EDAError& error, TCRConnection* session) const {
+  bool fail = true;
+  if (session && session == FConnection) session->DoError(error, fail);
+  if (fail) error.Raise();
+  Abort();
+}
+
 TParamDesc& TCRCommand::AddParam() {
   TParamDesc& param = Params.Add(CreateParamDesc());
   param.Command = this;

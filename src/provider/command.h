@@ -22,6 +22,7 @@ enum TSQLType : uint8_t {
   stSelectInto = 13
 };
 
+class EDAError;
 class TCRTransaction;
 
 enum TCommandType : uint8_t { ctUnknown, ctNoRows, ctRows };
@@ -86,6 +87,10 @@ class TCRCommand : public THeldObject, public TCommandHooks {
   virtual void SetCursorState(TCursorState state) = 0;
   virtual TCRCursor* GetCursor() { return nullptr; }
   virtual void SetCursor(TCRCursor*) { RaiseNotSupported(); }
+
+  // Raises an error of `session` that has waited while handlers ran. The connection's owner is asked now, unless a
+  // handler has taken the command from it.
+  [[noreturn]] void RaiseLate(EDAError& error, TCRConnection* session) const;
 
   virtual bool IsAllowedArrayType(TDataTypeCode dataType) const { return dataType <= dtWideMemo; }
   virtual TParamDesc& AddParam();

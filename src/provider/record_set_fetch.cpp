@@ -52,7 +52,7 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
 void TCRRecordSet::FetchFailed(TCRConnection& connection, EDAError& error) {
   const auto raise = RaiseAsKnown;
   try {
-    connection.RaiseError(error);
+    FCommand->RaiseLate(error, &connection);
   } catch (const EDAError& raised) {
     if (raise) raise(raised);
     throw;

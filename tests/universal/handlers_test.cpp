@@ -383,6 +383,32 @@ TEST_F(HandlersTest, AnotherServerTakesOver) {
   EXPECT_EQ(Rows(u"select count(*) from deeds"), u"3");
 }
 
+// A session may have another owner by the time that its old one's error is known.
+TEST_F(HandlersTest, ErrorsGoToTheirOwner) {
+  Made<TUniConnection> next;
+  next.Assign(Connection);
+  next.CopyLoginFrom(Connection);
+  int errors = 0;
+  next.OnError = [&](auto&&...) { ++errors; };
+  Connection.SetPooling(true);
+  next.SetPooling(true);
+  Statement.SpecificOptions.SetValue(u"Oracle.NonBlocking", u"True");
+  Statement.SetSQL(u"delete from nowhere");
+  bool done = false;
+  Statement.AfterExecute = [&](auto&&...) {
+    Connection.Disconnect();
+    next.Connect();
+    done = true;
+  };
+  Statement.Execute();
+  for (int i = 0; i < 500 && !done; ++i) {
+    WaitMainQueue(10);
+    ProcessMainQueue();
+  }
+  EXPECT_TRUE(done);
+  EXPECT_EQ(errors, 0);
+}
+
 TEST_F(HandlersTest, ADumpEndsWithItsStream) {
   auto dump = New<TOraDump>();
   auto stream = std::make_unique<TMemoryStream>();
