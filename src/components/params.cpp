@@ -498,7 +498,8 @@ void TDAParam::AssignField(TField& field) {
   auto* const dataSet = dynamic_cast<TCustomDADataSet*>(field.DataSet());
   if (!dataSet) return;
   Name = dataSet->GetSQLInfo().NormalizeName(Name, dataSet->Options.QuoteNames());
-  if (field.DataType() != ftTimeStamp || IsNull() || field.FieldNo() <= 0) return;
+  const bool isTime = field.DataType() == ftTimeStamp || field.DataType() == ftTimeStampTZ;
+  if (!isTime || IsNull() || field.FieldNo() <= 0) return;
   // With the offset and the digits that the field does not show.
   const TCRRecordSet::TExactValue exact =
       dataSet->RecordSet()->GetExactValue(dataSet->GetFieldDesc(field), dataSet->GetActiveRecBuf());

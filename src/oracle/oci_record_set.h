@@ -102,6 +102,7 @@ class TOCIRecordSet : public TCRRecordSet {
                  uint8_t* row) override;
   // Of a time stamp in a field that shows none: minutes east of UTC.
   std::optional<int> GetUtcOffset(const TFieldDesc* field, const uint8_t* recBuf);
+  uint32_t GetNanosecondsBelowMs(const TFieldDesc* field, const uint8_t* recBuf);  // of a time stamp
   // What a time stamp that was just set has beyond its field. Without an offset the one of the value before stays.
   void PutTimeDetails(const TFieldDesc* field, uint8_t* recBuf, std::optional<int> offset,
                       uint32_t nanosecondsBelowMs);
@@ -195,6 +196,7 @@ class TOCIRecordSet : public TCRRecordSet {
   std::optional<TOCINumberValue> ExactNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
   std::optional<TOCINumberValue> AttributeNumber(const TOCIFieldDesc& field, const uint8_t* recBuf);
   void PutAttributeNumber(const TOCIFieldDesc& field, uint8_t* recBuf, const Variant& value);
+  TOraTimeStamp* AttributeTime(const TOCIFieldDesc& field, const uint8_t* recBuf);  // null for null
   std::optional<TOCIDateTime> ExactTime(const TOCIFieldDesc& field, const uint8_t* recBuf);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCINumberValue& value);
   void KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value);

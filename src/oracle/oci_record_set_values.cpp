@@ -146,62 +146,94 @@ std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& f
   return value->Number;
 }
 
+static int UtcOffsetOf(const TOCIDateTime& time) {
+  int hour = 0, minute = 0;
+  time.GetTimeZoneOffset(hour, minute);
+  return hour * 60 + minute;
+}
+
+static uint32_t NanosecondsBelowMs(const TOCIDateTime& time) {
+  return DecodeDateTime(time.Value()).Nanoseconds % 1000000;
+}
+
+static void SetTime(TOCIDateTime& time, const TSQLTimeStamp& local, uint32_t nanosecondsBelowMs, int offset) {
+  time.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
+                 local.Fractions * 1000000 + nanosecondsBelowMs, offset);
+}
+
+static TOCIDateTime MakeTime(const TSQLTimeStamp& local, uint32_t nanosecondsBelowMs,
+                             std::optional<int> offset) {
+  TOCIDateTime time(offset ? dtypeTimestampTZ : dtypeTimestamp);
+  SetTime(time, local, nanosecondsBelowMs, offset.value_or(0));
+  return time;
+}
+
 // Another date and time in the zone of a value.
 static TOCIDateTime InZoneOf(const TOCIDateTime& value, const TSQLTimeStamp& local) {
   const std::span<const uint8_t> bytes = value.Value();
-  TOCIDateTime moved(dtypeTimestampTZ);
-  const auto set = [&](int offset) {
-    moved.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
-                    local.Fractions * 1000000, offset);
-  };
-  int hour = 0, minute = 0;
-  value.GetTimeZoneOffset(hour, minute);
-  set(0);
   const int region = bytes[11] & 0x80 ? FindTimeZone(bytes[11], bytes[12]) : -1;
-  set(region < 0 ? hour * 60 + minute : GetLocalRegionOffset(moved.Value(), region));
-  return moved;
+  return MakeTime(
+      local, 0,
+      region < 0 ? UtcOffsetOf(value) : GetLocalRegionOffset(MakeTime(local, 0, 0).Value(), region));
+}
+
+TOraTimeStamp* TOCIRecordSet::AttributeTime(const TOCIFieldDesc& field, const uint8_t* recBuf) {
+  TFieldValue value;
+  value.DataType = dtTimeStamp;  // the object itself
+  GetChildField(&field, const_cast<uint8_t*>(recBuf), value);
+  return value.IsNull ? nullptr : &ObjectAt<TOraTimeStamp>(value.Data);
 }
 
 // With what the record has no room for. A date and time that was set without an offset keeps the one of the value
 // before.
 std::optional<TOCIDateTime> TOCIRecordSet::ExactTime(const TOCIFieldDesc& field, const uint8_t* recBuf) {
-  const auto time = FExactTimes.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
-  if (!time) return std::nullopt;
-  const bool isZoned = time->DescriptorType() == dtypeTimestampTZ;
-  const auto rounded = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
-  const bool isSame = ToSQLTimeStamp(*time) == rounded;
-  if (field.DataType() == dtSQLTimeStamp)
-    return isSame ? time : isZoned ? std::optional(InZoneOf(*time, rounded)) : std::nullopt;
-  const int offset = Marshal::Read<TSQLTimeStampOffset>(recBuf, field.DataOffset).Offset();
-  const TDateTimeFields f = time->Fields();
-  TOCIDateTime zoned(dtypeTimestampTZ);
-  zoned.Construct(f.Year, f.Month, f.Day, f.Hour, f.Minute, f.Second, f.Nanoseconds, offset);
-  return isSame ? std::optional(zoned) : std::nullopt;
+  if (field.HasParent()) {
+    const TOraTimeStamp* const time = AttributeTime(field, recBuf);
+    return time ? std::optional(time->Value()) : std::nullopt;
+  }
+  const auto kept = field.ExactOffset < 0
+                        ? std::nullopt
+                        : FExactTimes.Find(Marshal::Read<uint32_t>(recBuf, field.ExactOffset));
+  const auto shown = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
+  const bool isSame = kept && ToSQLTimeStamp(*kept) == shown;
+  if (field.DataType() == dtSQLTimeStampOffset)
+    return MakeTime(shown, isSame ? NanosecondsBelowMs(*kept) : 0,
+                    Marshal::Read<TSQLTimeStampOffset>(recBuf, field.DataOffset).Offset());
+  if (isSame || !kept) return kept;
+  return kept->DescriptorType() == dtypeTimestampTZ ? std::optional(InZoneOf(*kept, shown)) : std::nullopt;
 }
 
 std::optional<int> TOCIRecordSet::GetUtcOffset(const TFieldDesc* desc, const uint8_t* recBuf) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
-  if (field.DataType() != dtSQLTimeStamp || field.DBType != odTimeStampTZ || field.ExactOffset < 0) return {};
+  if (field.DataType() != dtSQLTimeStamp || field.DBType != odTimeStampTZ) return {};
   const auto time = ExactTime(field, recBuf);
-  if (!time) return {};
-  int hour = 0, minute = 0;
-  time->GetTimeZoneOffset(hour, minute);
-  return hour * 60 + minute;
+  return time ? std::optional(UtcOffsetOf(*time)) : std::nullopt;
+}
+
+uint32_t TOCIRecordSet::GetNanosecondsBelowMs(const TFieldDesc* field, const uint8_t* recBuf) {
+  const auto time = ExactTime(static_cast<const TOCIFieldDesc&>(*field), recBuf);
+  return time ? NanosecondsBelowMs(*time) : 0;
 }
 
 void TOCIRecordSet::PutTimeDetails(const TFieldDesc* desc, uint8_t* recBuf, std::optional<int> offset,
                                    uint32_t nanosecondsBelowMs) {
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
-  if (field.DataType() != dtSQLTimeStamp || field.ExactOffset < 0) return;
+  if (field.HasParent()) {
+    if (TOraTimeStamp* const object = AttributeTime(field, recBuf)) {
+      TOCIDateTime& time = object->Value();
+      SetTime(time, ToSQLTimeStamp(time), nanosecondsBelowMs,
+              time.DescriptorType() == dtypeTimestamp ? 0 : UtcOffsetOf(time));
+    }
+    return;
+  }
+  if (field.ExactOffset < 0) return;
   if (field.DBType != odTimeStampTZ)
     offset.reset();
   else if (!offset)
     offset = GetUtcOffset(desc, recBuf);
-  const auto local = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
-  TOCIDateTime time(offset ? dtypeTimestampTZ : dtypeTimestamp);
-  time.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
-                 local.Fractions * 1000000 + nanosecondsBelowMs, offset.value_or(0));
-  Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(time));
+  const auto shown = Marshal::Read<TSQLTimeStamp>(recBuf, field.DataOffset);
+  Marshal::Write<uint32_t>(recBuf, field.ExactOffset,
+                           FExactTimes.Add(MakeTime(shown, nanosecondsBelowMs, offset)));
 }
 
 bool TOCIRecordSet::MayHaveLongNumber(const TFieldDesc* desc, const uint8_t* recBuf) {
@@ -264,7 +296,9 @@ TCRRecordSet::TExactValue TOCIRecordSet::GetExactValue(const TFieldDesc* desc, c
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
   const TDataTypeCode type = field.DataType();
   const bool isObject = !field.HasParent() && (type == dtNumber || IsOraTime(type));
-  if ((!isObject && field.ExactOffset < 0) || GetNull(desc, const_cast<uint8_t*>(recBuf))) return {};
+  const bool isTime = type == dtSQLTimeStampOffset || (type == dtSQLTimeStamp && field.HasParent());
+  if ((!isObject && !isTime && field.ExactOffset < 0) || GetNull(desc, const_cast<uint8_t*>(recBuf)))
+    return {};
   if (isObject) {
     const uint8_t* const value = recBuf + field.DataOffset;
     if (type == dtNumber) return {ObjectAt<TOraNumber>(value).GetAsString(), dtFMTBCD};

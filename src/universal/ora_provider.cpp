@@ -61,16 +61,40 @@ std::unique_ptr<TUniSqlFormatter> TOracleUniProvider::CreateSqlFormatter() const
 
 namespace {
 
-// Takes every digit, and an offset. Of a column WITH TIME ZONE it shows none, but its values have it, so that copies
-// are the same instant.
-class TOraTimeStampField : public TSQLTimeStampField {
+struct TTimeColumn {
+  TOCIRecordSet* Data = nullptr;  // null: there is no such column in a record now
+  const TFieldDesc* Desc = nullptr;
+  uint8_t* Record = nullptr;
+};
+
+TTimeColumn TimeColumnOf(const TField& field) {
+  auto* const dataSet = field.FieldNo() > 0 ? dynamic_cast<TCustomDADataSet*>(field.DataSet()) : nullptr;
+  if (!dataSet) return {};
+  const TFieldDesc* const desc = dataSet->GetFieldDescByNo(field.FieldNo());
+  uint8_t* const record = dataSet->GetActiveRecBuf();
+  if (!desc || !record) return {};
+  return {dynamic_cast<TOCIRecordSet*>(dataSet->RecordSet()), desc, record};
+}
+
+// Takes every digit, and gives it to other fields, though it shows milliseconds. Where it shows no offset it takes
+// one for a column WITH TIME ZONE, and its values have it, so that copies are the same instant.
+template <class TShown>
+class TOraTimeField : public TShown {
  public:
   Variant Value() override {
-    const Variant local = TSQLTimeStampField::Value();
-    const TColumn column = Column();
-    if (local.IsNull() || !column.Data) return local;
+    const Variant shown = TShown::Value();
+    const TTimeColumn column = TimeColumnOf(*this);
+    if (shown.IsNull() || !column.Data) return shown;
     const std::optional<int> offset = column.Data->GetUtcOffset(column.Desc, column.Record);
-    return offset ? Variant(WithOffset(local.ToSQLTimeStamp(), *offset)) : local;
+    return offset ? Variant(WithOffset(shown.ToSQLTimeStamp(), *offset)) : shown;
+  }
+
+  void Assign(const TPersistent& source) override {
+    TShown::Assign(source);
+    auto* const field = dynamic_cast<const TField*>(&source);
+    if (!field || (field->DataType() != ftTimeStamp && field->DataType() != ftTimeStampTZ)) return;
+    if (const TTimeColumn from = TimeColumnOf(*field); from.Data && !this->IsNull())
+      PutDetails({}, from.Data->GetNanosecondsBelowMs(from.Desc, from.Record));
   }
 
  protected:
@@ -79,26 +103,15 @@ class TOraTimeStampField : public TSQLTimeStampField {
     StringView local = text;
     std::optional<int> offset = TakeUtcOffset(local);
     if (value.Type() == varSQLTimeStampOffset) offset = value.ToSQLTimeStampOffset().Offset();
-    TSQLTimeStampField::SetVarValue(value.IsStr() ? Variant(String(local)) : value);
+    TShown::SetVarValue(value.IsStr() && this->DataType() == ftTimeStamp ? Variant(String(local)) : value);
     const uint32_t finer = ParseTimeFractions(local, FormatSettings, 9) % 1000000;
-    if (!offset && !finer) return;
-    if (const TColumn column = Column(); column.Data)
-      column.Data->PutTimeDetails(column.Desc, column.Record, offset, finer);
+    if (offset || finer) PutDetails(offset, finer);
   }
 
  private:
-  struct TColumn {
-    TOCIRecordSet* Data = nullptr;  // null: there is no such column in a record now
-    const TFieldDesc* Desc = nullptr;
-    uint8_t* Record = nullptr;
-  };
-  TColumn Column() const {
-    auto* const dataSet = FieldNo() > 0 ? dynamic_cast<TCustomDADataSet*>(DataSet()) : nullptr;
-    if (!dataSet) return {};
-    const TFieldDesc* const desc = dataSet->GetFieldDescByNo(FieldNo());
-    uint8_t* const record = dataSet->GetActiveRecBuf();
-    if (!desc || !record) return {};
-    return {dynamic_cast<TOCIRecordSet*>(dataSet->RecordSet()), desc, record};
+  void PutDetails(std::optional<int> offset, uint32_t nanosecondsBelowMs) {
+    if (const TTimeColumn column = TimeColumnOf(*this); column.Data)
+      column.Data->PutTimeDetails(column.Desc, column.Record, offset, nanosecondsBelowMs);
   }
 };
 
@@ -106,8 +119,11 @@ class TOraTimeStampField : public TSQLTimeStampField {
 
 TFieldClass TOracleUniProvider::GetFieldClass(TFieldType type, TDataTypeCode dataType) const {
   static constexpr ClassRecord<TField> timeStampField{"TSQLTimeStampField", nullptr,
-                                                      MakerOf<TOraTimeStampField, TField>};
+                                                      MakerOf<TOraTimeField<TSQLTimeStampField>, TField>};
+  static constexpr ClassRecord<TField> timeStampOffsetField{
+      "TSQLTimeStampOffsetField", nullptr, MakerOf<TOraTimeField<TSQLTimeStampOffsetField>, TField>};
   if (type == ftTimeStamp) return &timeStampField;
+  if (type == ftTimeStampTZ) return &timeStampOffsetField;
   if (type != ftOraClob) return {};
   return DefaultFieldClass(dataType == dtWideOraClob ? ftWideMemo : ftMemo);
 }

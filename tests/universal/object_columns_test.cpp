@@ -215,6 +215,12 @@ TEST_F(TUniversalTest, TimesAndIntervalsInObjectsAreFields) {
   Query.Close();
   for (Query.Open(); !Query.Eof(); Query.Next())
     for (const auto& [name, value] : values) EXPECT_EQ(Query.FieldByName(name).AsString(), value);
+  Query.First();
+  Query.Edit();
+  Query.FieldByName(u"M.FAR").SetAsString(u"2024-02-29 10:00:00.000123 +05:30");
+  Query.Post();
+  EXPECT_EQ(Rows(u"select to_char(e.m.far, 'HH24:MI:SS.FF6 TZH:TZM') from events e where id = 1"),
+            u"10:00:00.000123 +05:30");
 }
 
 TEST_F(TUniversalTest, LocalTimesInObjectsAreTheSessions) {

@@ -149,6 +149,22 @@ TEST_F(TExactTimesTest, AreTakenWithEveryDigit) {
   EXPECT_EQ(Stored(), u"59.123999,12:30:00.000001 -05:30,1");
 }
 
+TEST_F(TExactTimesTest, AreWrittenWhenOnlyWhatIsNotShownChanges) {
+  for (const auto& [value, stored] : {std::pair{u"2024-02-29 09:30:00 +00:00", u"09:30:00.000000 +00:00"},
+                                      {u"2024-02-29 09:30:00.000007 +00:00", u"09:30:00.000007 +00:00"},
+                                      {u"2024-02-29 10:30:00.000007 +01:00", u"10:30:00.000007 +01:00"}}) {
+    Query.DataTypeMap().AddRule(u"Z", ftTimeStampTZ);
+    Query.Open();
+    Query.Edit();
+    Query.FieldByName(u"Z").SetAsString(value);
+    Query.Post();
+    Query.Close();
+    Query.DataTypeMap().Clear();
+    EXPECT_EQ(Stored(), u"59.123456," + String(stored) + u",1");
+    Query.SetSQL(u"select t, z, n from visits");
+  }
+}
+
 TEST_F(TExactTimesTest, AreCopiedWhole) {
   Query.Open();
   Statement.SetSQL(u"insert into visits values (:t, :z, 2)");
@@ -180,6 +196,28 @@ TEST_F(TExactTimesTest, AreCopiedWhole) {
   Query.Close();
   EXPECT_EQ(Rows(u"select to_char(t, 'SS.FF6'), to_char(z, 'HH24:MI TZH:TZM') from visits order by t"),
             u"00.000000,12:30 +03:00;59.123456,12:30 +03:00;00.000000,12:30 +03:00;01.000000,12:30 +03:00");
+}
+
+TEST_F(TExactTimesTest, AreAssignedWithEveryDigit) {
+  Server->Execute("update visits set z = timestamp '2024-02-29 12:30:00.000456 +03:00'");
+  Made<TUniQuery> copy;
+  copy.SetConnection(&Connection);
+  copy.SetSQL(u"select t, z, n from visits");
+  for (const TFieldType type : {ftTimeStamp, ftTimeStampTZ}) {
+    Query.DataTypeMap().Clear();
+    Query.DataTypeMap().AddRule(u"Z", type);
+    Query.Open();
+    Statement.SetSQL(u"delete from visits");
+    Statement.Execute();
+    copy.Open();
+    copy.Append();
+    for (const char16_t* name : {u"T", u"Z", u"N"}) copy.FieldByName(name).Assign(Query.FieldByName(name));
+    copy.Post();
+    copy.Close();
+    Query.Close();
+    EXPECT_EQ(Stored(), u"59.123456,12:30:00.000456 +03:00,1") << type;
+    Query.SetSQL(u"select t, z, n from visits");
+  }
 }
 
 TEST_F(TUniversalTest, OptionsReachAPreparedQuery) {
