@@ -457,11 +457,19 @@ std::unique_ptr<TStream> TCustomDADataSet::CreateBlobStream(TField& field, TBlob
   const TCustomDAConnection* const connection = UsedConnection();
   if (memo && mode != bmWrite && connection && connection->Options.ConvertEOL()) {
     if (TBlob* blob = GetBlob(field)) {
-      const RollbackPause pause(*blob);
-      blob->AddCR();
+      WithValues([&] {
+        const RollbackPause pause(*blob);
+        blob->AddCR();
+      });
     }
   }
   return TMemDataSet::CreateBlobStream(field, mode);
+}
+
+void TCustomDADataSet::ValueFailed(Exception& error) {
+  auto* const ofServer = dynamic_cast<EDAError*>(&error);
+  TCRConnection* const connection = FICommand ? FICommand->GetConnection() : nullptr;
+  if (ofServer && connection) FIRecordSet->RaiseError(*connection, *ofServer);
 }
 
 String TCustomDADataSet::KeyFieldNames() {

@@ -216,6 +216,7 @@ class TCustomDADataSet : public TMemDataSet {
   void RefreshDetail() override;
   String ExtractFieldName(StringView names, size_t& position) override;
 
+  void ValueFailed(Exception& error) override;
   bool GetCanModify() override;
   void InternalEdit() override;
   void InternalInsert() override;

@@ -366,7 +366,7 @@ bool TOCIRecordSet::FinishFetch() {
     try {
       std::rethrow_exception(error);
     } catch (EDAError& e) {
-      FetchFailed(*connection, e);  // nobody has asked yet
+      RaiseError(*connection, e);  // nobody has asked yet
     }
   }
   const auto goesOn = [this, filling = RefreshIteration()] {  // no handler has closed it, or opened it anew

@@ -72,7 +72,7 @@ class TCRFieldDesc : public TFieldDesc {
 // What a record set tells and asks its dataset. Each may be empty.
 struct TRecordSetHooks {
   THandler<void(bool success)> OnAfterExecFetch;
-  // Raises an error of a fetch in the form in which the record set's user knows them.
+  // Raises an error in the form in which the record set's user knows them.
   void (*RaiseAsKnown)(const EDAError& error) = nullptr;
   THandler<void(bool& cancel)> OnBeforeFetch;  // before each block; cancel ends the fetch
   THandler<void()> OnAfterFetch;
@@ -117,8 +117,10 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
     FCommand->BreakExec();
   }
   bool HasFetchFailed() const { return FFetchFailed; }  // there may be further rows
-  virtual void WaitForFetch() {}                        // for a fetch in the background
-  virtual bool IsFetchIdle() const;                     // no rows are left to fetch
+  // Raises an error of its rows or values. The connection's owner hears of it first, and may close this.
+  [[noreturn]] void RaiseError(TCRConnection& connection, EDAError& error);
+  virtual void WaitForFetch() {}     // for a fetch in the background
+  virtual bool IsFetchIdle() const;  // no rows are left to fetch
   virtual bool RowsReturn() const { return IsSelectSQLType(); }
   virtual bool IsSelectSQLType() const;
 
@@ -233,8 +235,6 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
   virtual void ExecFetch(bool disableInitFields);  // executes, describes, fetches the first block or all
   virtual bool InternalFetch(bool fetchBack);      // one block; whether rows came
-  [[noreturn]] void FetchFailed(TCRConnection& connection,
-                                EDAError& error);  // asks the connection's owner, who may close it
   virtual bool CheckFetchBreak();                  // before each block; false = cancelled
   // Takes what FetchBlock has filled into the store; whether there was anything.
   bool TakeFetchedBlock(TBlockHeader* block, int rows, bool fetchBack);

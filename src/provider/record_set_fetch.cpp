@@ -31,7 +31,7 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
       (fetchBack ? FBof : FEof) = FFetchFailed = true;
       DoAfterFetch();
       // The connection's owner hears of it now that the block is gone; it may close this record set.
-      FetchFailed(*connection, error);
+      RaiseError(*connection, error);
     } catch (...) {
       (fetchBack ? FBof : FEof) = FFetchFailed = true;
       DoAfterFetch();
@@ -49,8 +49,9 @@ bool TCRRecordSet::Fetch(bool fetchBack) {
   return fetched;
 }
 
-void TCRRecordSet::FetchFailed(TCRConnection& connection, EDAError& error) {
+void TCRRecordSet::RaiseError(TCRConnection& connection, EDAError& error) {
   const auto raise = RaiseAsKnown;
+  if (!error.Component) error.Component = FCommand->Component;
   try {
     FCommand->RaiseLate(error, &connection);
   } catch (const EDAError& raised) {

@@ -33,22 +33,38 @@ TBlobStream::TBlobStream(TBlobField& field, TBlobStreamMode mode)
   if (mode == bmWrite) Truncate();
 }
 
-TBlobStream::~TBlobStream() {
-  if (!FModified) return;
+TBlobStream::~TBlobStream() { TellChange(); }
+
+void TBlobStream::TellChange() noexcept {
+  if (!std::exchange(FModified, false)) return;
   FField.Modified = true;
   Quietly([&] { FDataSet.DataEvent(deFieldChange, &FField); });
 }
 
+template <class F>
+auto TBlobStream::WithValue(F&& work) {
+  return FDataSet.WithValues([&] {
+    try {
+      return work(*FDataSet.Data());
+    } catch (...) {
+      TellChange();  // what the error leads to may close the dataset
+      throw;
+    }
+  });
+}
+
 int64_t TBlobStream::Size() {
-  return FRecBuf ? FDataSet.Data()->GetBlobSize(FDesc, FRecBuf, FOldValue, FUnicode) : 0;
+  if (!FRecBuf) return 0;
+  return WithValue([&](TData& data) { return data.GetBlobSize(FDesc, FRecBuf, FOldValue, FUnicode); });
 }
 
 size_t TBlobStream::Read(void* buffer, size_t count) {
   const int64_t left = Size() - FPosition;
   if (left <= 0 || count == 0) return 0;
   const uint32_t wanted = static_cast<uint32_t>(std::min<uint64_t>(count, static_cast<uint64_t>(left)));
-  const uint32_t got =
-      FDataSet.Data()->ReadBlob(FDesc, FRecBuf, FPosition, wanted, buffer, FOldValue, FUnicode);
+  const uint32_t got = WithValue([&](TData& data) {
+    return data.ReadBlob(FDesc, FRecBuf, FPosition, wanted, buffer, FOldValue, FUnicode);
+  });
   FPosition += got;
   return got;
 }
@@ -57,7 +73,9 @@ size_t TBlobStream::Write(const void* buffer, size_t count) {
   if (!FRecBuf) return 0;
   if (FMode == bmRead) throw EStreamError(u"Stream write error");
   if (count > UINT32_MAX - FPosition) throw EStreamError(u"The value is too large for the field");
-  FDataSet.Data()->WriteBlob(FDesc, FRecBuf, FPosition, static_cast<uint32_t>(count), buffer, FUnicode);
+  WithValue([&](TData& data) {
+    data.WriteBlob(FDesc, FRecBuf, FPosition, static_cast<uint32_t>(count), buffer, FUnicode);
+  });
   FPosition += static_cast<uint32_t>(count);
   FModified = true;
   return count;
@@ -77,13 +95,15 @@ void TBlobStream::SetSize(int64_t size) {
   if (!FRecBuf) return;
   if (FMode == bmRead) throw EStreamError(u"Stream write error");
   if (size < 0 || size > UINT32_MAX) throw EStreamError(u"Invalid stream size");
-  FDataSet.Data()->SetBlobSize(FDesc, FRecBuf, static_cast<uint32_t>(size), FOldValue, FUnicode);
+  WithValue([&](TData& data) {
+    data.SetBlobSize(FDesc, FRecBuf, static_cast<uint32_t>(size), FOldValue, FUnicode);
+  });
   FModified = true;
 }
 
 void TBlobStream::Truncate() {
   if (!FRecBuf) return;
-  FDataSet.Data()->TruncateBlob(FDesc, FRecBuf, FPosition, FUnicode);
+  WithValue([&](TData& data) { data.TruncateBlob(FDesc, FRecBuf, FPosition, FUnicode); });
   FModified = true;
 }
 

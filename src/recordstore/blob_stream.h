@@ -19,6 +19,10 @@ class TBlobStream : public TStream {
   void Truncate();  // at the position; a value cut to nothing is null
 
  private:
+  template <class F>
+  auto WithValue(F&& work);  // all that touches it
+  void TellChange() noexcept;
+
   TBlobField& FField;
   TMemDataSet& FDataSet;
   TFieldDesc* FDesc;

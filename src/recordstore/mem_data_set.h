@@ -129,6 +129,16 @@ class TMemDataSet : public TDataSet {
   TBlob* GetBlob(const TFieldDesc* desc);  // in the current record; null without one
   TBlob* GetBlob(const String& fieldName) { return GetBlob(FData->FieldByName(fieldName)); }
   TBlob* GetBlob(const TField& field);
+  // Stands around what reads or changes large values, which may have to come from a server first.
+  template <class F>
+  decltype(auto) WithValues(F&& work) {
+    try {
+      return work();
+    } catch (Exception& error) {
+      ValueFailed(error);
+      throw;
+    }
+  }
   virtual const TFieldTypeMap& GetFieldTypeMap() const;
 
   // --- For fields and updaters
@@ -160,6 +170,8 @@ class TMemDataSet : public TDataSet {
   void ReleaseAllRecBufs();
   // The active buffer takes up what has become of its record in the store, even when a filter would hide it now.
   void TakeStoredRecord(const TItemHeader& item);
+
+  virtual void ValueFailed(Exception&) {}  // may raise it itself, and close the dataset
 
   virtual TDataSetServiceClass GetDataSetServiceClass() const;
   virtual void DataReopen();

@@ -127,7 +127,10 @@ void TResultColumn::AppendText(AnsiString& into) {
 void TResultColumn::ReadPieces(const std::function<void(StringView)>& take) {
   if (FField->IsNull()) return;
   auto& dataSet = static_cast<TUniQuery&>(*FField->DataSet());
-  if (auto* lob = dynamic_cast<TOraLob*>(dataSet.GetBlob(*FField))) return lob->ReadPieces(take);
+  if (auto* lob = dynamic_cast<TOraLob*>(dataSet.GetBlob(*FField))) {
+    dataSet.WithValues([&] { lob->ReadPieces(take); });
+    return;
+  }
   String text;
   ReadText(text);
   take(text);

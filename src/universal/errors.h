@@ -10,6 +10,7 @@ class EUniError : public Raisable<EUniError, EDAError> {
   explicit EUniError(const EDAError& inner)
       : Raisable(inner.ErrorCode, inner.Message()), FInnerError(inner.Clone()) {
     Component = inner.Component;
+    IsTold = inner.IsTold;
   }
   const EDAError& InnerError() const { return static_cast<const EDAError&>(*FInnerError); }
   bool IsFatalError() const override { return InnerError().IsFatalError(); }

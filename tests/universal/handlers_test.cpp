@@ -296,6 +296,26 @@ TEST_F(HandlersTest, OfConnections) {
   }
 }
 
+TEST_F(HandlersTest, WhileAValueIsRead) {
+  for (StandInServer* server : {Server.get(), Other.get()}) {
+    server->Execute("create table notes (t clob)");
+    server->Execute("insert into notes values ('" + std::string(5000, 'x') + "')");
+  }
+  using C = TCustomDAConnection;
+  Play({On("OnError", &TCast::Connection, &C::OnError),
+        On("OnConnectionLost", &TCast::Connection, &C::OnConnectionLost)},
+       {[](TCast& cast) {
+          cast.Query->SpecificOptions.SetValue(u"DeferredLobRead", u"True");
+          cast.Query->SetSQL(u"select t from notes");
+          cast.Query->Open();
+        },
+        [](TCast& cast) {
+          Server->DropSessions();
+          cast.Query->Fields()[0]->AsString();
+        }},
+       false);
+}
+
 TEST_F(HandlersTest, OfStatementsAndLoaders) {
   Play({On("BeforeExecute", &TCast::Statement, &TCustomDASQL::BeforeExecute),
         On("AfterExecute", &TCast::Statement, &TCustomDASQL::AfterExecute),

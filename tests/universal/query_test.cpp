@@ -276,6 +276,26 @@ TEST_F(TUniversalTest, ErrorsComeTheSameWayFromEverywhere) {
     for (int row = 1; row <= 2; ++row) l.PutColumnData(0, row, 1);
   };
   EXPECT_EQ(CodeOf([&] { loader.Load(); }), 1);
+
+  // A value that is too long to come with its row.
+  Server->Execute("create table notes (t clob)");
+  Server->Execute("insert into notes values ('" + std::string(5000, 'x') + "')");
+  Connection.Options.LocalFailover = true;
+  std::vector<std::string> heard;
+  Connection.OnConnectionLost = [&](auto&, TComponent* component, auto&&...) {
+    EXPECT_EQ(component, &Query);
+    heard.push_back("lost");
+  };
+  Connection.OnError = [&](auto&&...) { heard.push_back("error"); };
+  Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");
+  Query.SetSQL(u"select t from notes");
+  Query.Open();
+  Server->DropSessions();
+  EXPECT_GT(CodeOf([&] { Query.Fields()[0]->AsString(); }), 3000);
+  EXPECT_EQ(heard, (std::vector<std::string>{"lost", "error"}));
+  Query.Close();
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsString(), String(5000, u'x'));
 }
 
 TEST_F(TUniversalTest, ABreakBetweenTwoBlocksIsNoEnd) {
