@@ -32,8 +32,8 @@ class TDAScriptProcessor : public TObject {
   virtual TSQLParserClass GetParserClass() const = 0;
 
   void Open(TParserInput script);  // that the next statements come from
-  bool ReadNext(
-      TScriptStatement& statement);  // False when there is none; the script's own text begins anew then
+  // False when there is none; the script's own text begins anew then.
+  bool ReadNext(TScriptStatement& statement);
   // Runs the next statement; False when there is none, or when the script is to stop.
   bool ExecuteNext();
   // Runs one statement, with values for its parameters or null. False: the script is to stop.

@@ -78,9 +78,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual String GetBatchSQL(const String& text) const { return text; }
   // Goes behind a statement in a batch, which fails as a whole unless that has met one row.
   virtual String GetBatchCheck() const { return {}; }
-  virtual std::optional<Variant> GetIdentityValue(TRequest&) {
-    return std::nullopt;
-  }  // when the statement gave it
+  // When the statement gave it.
+  virtual std::optional<Variant> GetIdentityValue(TRequest&) { return std::nullopt; }
   bool NeedReturnParams() const;
   void SetIdentityField(const Variant& value);
   uint8_t* ChangedRecord() const;  // that is being posted or applied; null when there is none

@@ -55,6 +55,8 @@ Bytes Digest(const EVP_MD* kind, std::span<const uint8_t> data) {
 }
 
 Bytes Pbkdf2(std::span<const uint8_t> secret, std::span<const uint8_t> salt, uint32_t rounds, size_t length) {
+  if (rounds < 1 || rounds > kMostRounds)
+    throw Exception(u"The server's logon asks for an impossible number of rounds");
   Bytes out(length);
   Check(PKCS5_PBKDF2_HMAC(reinterpret_cast<const char*>(secret.data()), static_cast<int>(secret.size()),
                           salt.data(), static_cast<int>(salt.size()), static_cast<int>(rounds), EVP_sha512(),
@@ -104,8 +106,6 @@ Bytes PasswordKey(const TLogonChallenge& challenge, const String& username, cons
       return key;
     }
     case kVerifierSha512: {
-      if (challenge.PasswordRounds < 1 || challenge.PasswordRounds > kMostRounds)
-        throw Exception(u"The server's logon asks for an impossible number of rounds");
       stretched = Pbkdf2(AsBytes(secret), Join(challenge.Salt, AsBytes("AUTH_PBKDF2_SPEEDY_KEY")),
                          challenge.PasswordRounds, 64);
       Bytes key = Digest(EVP_sha512(), Join(stretched, challenge.Salt));
@@ -118,8 +118,6 @@ Bytes PasswordKey(const TLogonChallenge& challenge, const String& username, cons
 
 Bytes SessionKey(const TLogonChallenge& challenge, const Bytes& client, const Bytes& server) {
   if (challenge.Verifier == kVerifierSha512 || !challenge.MixingSalt.empty()) {
-    if (challenge.MixingRounds < 1 || challenge.MixingRounds > kMostRounds)
-      throw Exception(u"The server's logon asks for an impossible number of rounds");
     const size_t length = challenge.Verifier == kVerifierSha512 ? 32
                           : challenge.Verifier == kVerifier10g  ? 16
                                                                 : 24;
@@ -220,7 +218,7 @@ Bytes TLogonKeys::Decrypt(AnsiView response) const { return Aes(FSessionKey, Fro
 bool TLogonKeys::ServerProved(AnsiView response) const {
   if (response.size() < 64 || response.size() % 32) return false;
   try {
-    const Bytes secret = FromHex(response), text = Decrypt(response);
+    const Bytes secret = FromHex(response), text = Aes(FSessionKey, secret, false);
     for (size_t at = 0; at < secret.size(); at += kBlock)
       for (size_t sent = 0; sent < FSent.size(); sent += kBlock)
         if (std::memcmp(&secret[at], &FSent[sent], kBlock) == 0) return false;

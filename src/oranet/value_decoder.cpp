@@ -476,8 +476,8 @@ static bool ReadLob(TMessageReader& reader, TWireLob& lob) {
         reader.Byte();  // form
       }
       lob.Data = reader.Value();
-      if (lob.Charset ==
-          csSession) {  // not named: what is not UTF-8 is read by a call, which knows the database's
+      if (lob.Charset == csSession) {
+        // Not named. What is not UTF-8 is read by a call, which knows the database's.
         lob.Charset = csUtf8;
         if (!IsUtf8(reader.View(lob.Data))) lob.Data = {};
       }

@@ -22,10 +22,8 @@ void TCRCommand::FreedInUse() noexcept {
 }
 
 void TCRCommand::RaiseLate(EDAError& error, TCRConnection* session) const {
-  bool fail = true;
-  if (session && session == FConnection) session->DoError(error, fail);
-  if (fail) error.Raise();
-  Abort();
+  if (!session || session != FConnection) error.Raise();
+  session->RaiseError(error);
 }
 
 TParamDesc& TCRCommand::AddParam() {

@@ -278,8 +278,8 @@ TEST_F(TUniversalTest, ErrorsComeTheSameWayFromEverywhere) {
   EXPECT_EQ(CodeOf([&] { loader.Load(); }), 1);
 
   // A value that is too long to come with its row.
-  Server->Execute("create table notes (t clob)");
-  Server->Execute("insert into notes values ('" + std::string(5000, 'x') + "')");
+  Server->Execute("create table letters (t clob)");
+  Server->Execute("insert into letters values ('" + std::string(5000, 'x') + "')");
   Connection.Options.LocalFailover = true;
   std::vector<std::string> heard;
   Connection.OnConnectionLost = [&](auto&, TComponent* component, auto&&...) {
@@ -288,7 +288,7 @@ TEST_F(TUniversalTest, ErrorsComeTheSameWayFromEverywhere) {
   };
   Connection.OnError = [&](auto&&...) { heard.push_back("error"); };
   Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");
-  Query.SetSQL(u"select t from notes");
+  Query.SetSQL(u"select t from letters");
   Query.Open();
   Server->DropSessions();
   EXPECT_GT(CodeOf([&] { Query.Fields()[0]->AsString(); }), 3000);
