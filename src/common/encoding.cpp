@@ -136,6 +136,15 @@ const Encoding& Encoding::GetEncoding(int codePage) {
   return codePage == SystemCodePage() ? Default() : CodePageOf(codePage);
 }
 
+const Encoding* Encoding::TakeMark(AnsiView& text) {
+  const Encoding* const marked = text.starts_with("\xEF\xBB\xBF") ? &UTF8()
+                                 : text.starts_with("\xFF\xFE")   ? &Unicode()
+                                 : text.starts_with("\xFE\xFF")   ? &BigEndianUnicode()
+                                                                  : nullptr;
+  if (marked) text.remove_prefix(marked == &UTF8() ? 3 : 2);
+  return marked;
+}
+
 Bytes Encoding::GetBytes(StringView text) const {
   Bytes result;
   Encode(text, result);

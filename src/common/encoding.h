@@ -18,6 +18,9 @@ class Encoding {
   static const Encoding& UTF8();              // 65001
   static const Encoding& GetEncoding(int codePage);  // made on the first request; unknown: EOSError
 
+  // By the byte-order mark, which is taken off the text; null when there is none.
+  static const Encoding* TakeMark(AnsiView& text);
+
   virtual ~Encoding() = default;
   virtual int CodePage() const = 0;
   virtual bool IsSingleByte() const { return false; }

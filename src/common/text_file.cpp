@@ -19,14 +19,10 @@ static std::unique_ptr<TStream> Open(const String& name) {
 
 TTextFile::TTextFile(const String& name) : FStream(Open(name)) {
   char head[3] = {};
-  const AnsiView mark(head, FStream->Read(head, sizeof head));
-  if (mark == "\xEF\xBB\xBF") {
-    FEncoding = &Encoding::UTF8();
-    FStart = 3;
-  } else if (mark.starts_with("\xFF\xFE") || mark.starts_with("\xFE\xFF")) {
-    FEncoding = mark[0] == '\xFF' ? &Encoding::Unicode() : &Encoding::BigEndianUnicode();
-    FStart = 2;
-  }
+  const size_t read = FStream->Read(head, sizeof head);
+  AnsiView text(head, read);
+  if (const Encoding* const marked = Encoding::TakeMark(text)) FEncoding = marked;
+  FStart = static_cast<int64_t>(read - text.size());
   FStream->SetPosition(FStart);
   if (FStart == 2)
     FSize = FStream->Size() - FStart;

@@ -10,9 +10,8 @@ class TTextFile {
  public:
   explicit TTextFile(const String& name);  // raises also for bytes that are no text
 
-  TParserInput Input() const {
-    return TParserInput(*FStream, FSize, *FEncoding);
-  }  // no longer than this lives
+  // Lives no longer than the file.
+  TParserInput Input() const { return TParserInput(*FStream, FSize, *FEncoding); }
   String Text() const;
   int PercentRead() const;
 

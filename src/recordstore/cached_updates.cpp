@@ -48,6 +48,7 @@ void TMemData::AddCacheItem(TItemHeader* item) {
 }
 
 TCacheItem* TMemData::FindCacheItem(const TItemHeader* item) const {
+  if (FCacheTail && FCacheTail->Item == item) return FCacheTail;  // mostly it was changed just now
   TCacheItem* entry = FCacheHead;
   while (entry && entry->Item != item) entry = entry->Next;
   return entry;

@@ -1,5 +1,6 @@
 // TMemDataSet: finding records by their values.
 #include <algorithm>
+#include <cmath>
 
 #include "common/memory.h"
 #include "recordstore/mem_data_set.h"
@@ -260,7 +261,9 @@ class TSearchKeys {
   bool LooksAlike(size_t i, uint8_t* record) const {
     if (!FValues[i].IsStr() || FFields[i]->DataType() != dtFloat) return false;
     const double key = Marshal::Read<double>(FKeys[i].Data);
-    return FloatToStr(key) == FloatToStr(FData.GetFieldAsVariant(FFields[i], record).ToDouble());
+    const double value = FData.GetFieldAsVariant(FFields[i], record).ToDouble();
+    if (std::abs(key - value) > std::abs(key) * 1e-14) return false;  // most records
+    return FloatToStr(key) == FloatToStr(value);
   }
 
   template <class F>

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "runtime/text.h"
+#include "tool/file_text.h"
 
 namespace tervak {
 namespace {
@@ -34,9 +35,12 @@ size_t FindEndOfQuotes(AnsiView text, size_t& from, AnsiView quote, bool last) {
 TBlockTextReader::TBlockTextReader(const String& name)
     : FFile(name, TFileMode::Read), FSeekable(IsRegularFile(name)) {
   Fill();
-  FEncoding = EncodingFromBom(AnsiView(FBuffer).substr(0, FEnd));
-  FUnit = IsUtf16() ? 2 : 1;
-  FStart = IsUtf16() ? 2 : FEncoding == TFileEncoding::Utf8 ? 3 : 0;
+  AnsiView text = AnsiView(FBuffer).substr(0, FEnd);
+  const Encoding* const marked = Encoding::TakeMark(text);
+  FEncoding = marked ? marked : &Encoding::Default();
+  FStart = FEnd - text.size();
+  FLow = FEncoding == &Encoding::BigEndianUnicode();
+  FUnit = FLow == 1 || FEncoding == &Encoding::Unicode() ? 2 : 1;
 }
 
 // Moves the present line and the unread rest to the front and reads a block behind them.
@@ -60,9 +64,8 @@ bool TBlockTextReader::NextBytes(AnsiView& line) {
 // Of the line from FLine on, which ends behind FStart.
 bool TBlockTextReader::FindLineEnd(AnsiView& line) {
   // The unit at p is a line feed or carriage return: its one non-zero byte stands where the encoding puts it.
-  const size_t low = FEncoding == TFileEncoding::UnicodeBigEndian ? 1 : 0;
   auto unitIs = [&](size_t p, char c) {
-    return FBuffer[p + low] == c && (FUnit == 1 || FBuffer[p + 1 - low] == 0);
+    return FBuffer[p + FLow] == c && (FUnit == 1 || FBuffer[p + 1 - FLow] == 0);
   };
   size_t seen = 0;  // bytes behind FStart known to hold no line end
   for (;;) {
@@ -132,18 +135,9 @@ bool TBlockTextReader::EndsBehind(AnsiString text, AnsiView quote) {
 
 bool TBlockTextReader::Next() {
   AnsiView bytes;
-  if (!NextBytes(bytes)) {
-    Line.clear();
-    return false;
-  }
-  if (FUnit == 1) {
-    Line = FEncoding == TFileEncoding::Utf8 ? FromUtf8(bytes) : AnsiToWide(bytes);
-    return true;
-  }
-  const size_t low = FEncoding == TFileEncoding::UnicodeBigEndian ? 1 : 0;
-  Line.resize(bytes.size() / 2);
-  for (size_t i = 0; i < Line.size(); ++i)
-    Line[i] = static_cast<char16_t>(uint8_t(bytes[2 * i + low]) | uint8_t(bytes[2 * i + 1 - low]) << 8);
+  Line.clear();
+  if (!NextBytes(bytes)) return false;
+  FEncoding->Decode({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, Line);
   return true;
 }
 

@@ -4,8 +4,8 @@
 
 #include <functional>
 
+#include "common/encoding.h"
 #include "runtime/streams.h"
-#include "tool/file_text.h"
 
 namespace tervak {
 
@@ -13,9 +13,7 @@ class TBlockTextReader {
  public:
   // Opens the file once, so that it may be a pipe. The byte-order mark tells the encoding.
   explicit TBlockTextReader(const String& name);
-  bool IsUtf16() const {
-    return FEncoding == TFileEncoding::Unicode || FEncoding == TFileEncoding::UnicodeBigEndian;
-  }
+  bool IsUtf16() const { return FUnit == 2; }
 
   // The next line as it stands in the file, in bytes without its line end; valid until BeforeRead. False at
   // the end.
@@ -38,8 +36,9 @@ class TBlockTextReader {
 
   TFileStream FFile;
   bool FSeekable;
-  TFileEncoding FEncoding;
+  const Encoding* FEncoding;
   size_t FUnit;  // bytes a code unit
+  size_t FLow;   // where the low one stands in it
   AnsiString FBuffer;
   size_t FLine = 0;             // where the present line begins
   size_t FStart = 0, FEnd = 0;  // what nobody has taken yet

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "common/encoding.h"
 #include "runtime/file_name.h"
 #include "runtime/numbers.h"
 #include "runtime/streams.h"
@@ -15,9 +16,14 @@ namespace {
 constexpr size_t kBlock = 4 << 20;
 constexpr int64_t kScanned = 256 << 20;  // longer 8-bit files are extrapolated
 
-size_t ReadHead(const String& name, uint8_t (&head)[4]) {
-  TFileStream file(name, TFileMode::Read);
-  return file.Read(head, sizeof head);
+// From the byte-order mark; without one by where zero bytes stand.
+const Encoding& DetectEncoding(const String& name) {
+  char head[4];
+  AnsiView text(head, TFileStream(name, TFileMode::Read).Read(head, sizeof head));
+  if (const Encoding* const marked = Encoding::TakeMark(text)) return *marked;
+  if (text.size() == 4 && head[0] == 0 && head[2] == 0) return Encoding::BigEndianUnicode();
+  if (text.size() == 4 && head[1] == 0 && head[3] == 0) return Encoding::Unicode();
+  return Encoding::UTF8();
 }
 
 TCountLineResult CountWide(const String& name, uint8_t first, uint8_t second) {
@@ -78,39 +84,17 @@ std::vector<std::filesystem::directory_entry> Entries(const String& folder) {
 
 }  // namespace
 
-TFileEncoding EncodingFromBom(AnsiView text) {
-  if (text.starts_with("\xEF\xBB\xBF")) return TFileEncoding::Utf8;
-  if (text.starts_with("\xFE\xFF")) return TFileEncoding::UnicodeBigEndian;
-  if (text.starts_with("\xFF\xFE")) return TFileEncoding::Unicode;
-  return TFileEncoding::Ansi;
-}
-
 bool IsRegularFile(const String& name) {
   std::error_code none;
   return std::filesystem::is_regular_file(FileNameToBytes(name), none);
 }
 
-TFileEncoding DetectFileEncoding(const String& name) {
-  uint8_t b[4];
-  size_t size = ReadHead(name, b);
-  if (TFileEncoding marked = EncodingFromBom({reinterpret_cast<const char*>(b), size});
-      marked != TFileEncoding::Ansi)
-    return marked;
-  if (size == 4 && b[0] == 0 && b[2] == 0) return TFileEncoding::UnicodeBigEndian;
-  if (size == 4 && b[1] == 0 && b[3] == 0) return TFileEncoding::Unicode;
-  return TFileEncoding::Utf8;
-}
-
 TCountLineResult GetFileLineCount(const String& name) {
   if (!IsRegularFile(name)) return {};
-  switch (DetectFileEncoding(name)) {
-    case TFileEncoding::Unicode:
-      return CountWide(name, '\n', 0);
-    case TFileEncoding::UnicodeBigEndian:
-      return CountWide(name, 0, '\n');
-    default:
-      return CountBytes(name);
-  }
+  const Encoding& encoding = DetectEncoding(name);
+  if (&encoding == &Encoding::Unicode()) return CountWide(name, '\n', 0);
+  if (&encoding == &Encoding::BigEndianUnicode()) return CountWide(name, 0, '\n');
+  return CountBytes(name);
 }
 
 void ForEachFile(const String& folder, const String& mask, const std::function<bool(const String&)>& each) {

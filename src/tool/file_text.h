@@ -1,5 +1,4 @@
-// What the data tasks must know of a file before they read it: its encoding, its lines, how many files
-// a folder holds.
+// What the data tasks must know of a file before they read it: its lines, how many files a folder holds.
 #pragma once
 
 #include <functional>
@@ -7,13 +6,6 @@
 #include "runtime/types.h"
 
 namespace tervak {
-
-enum class TFileEncoding { Ansi, Utf8, Unicode, UnicodeBigEndian };
-
-// From the byte-order mark; without one by where zero bytes stand. Never Ansi.
-TFileEncoding DetectFileEncoding(const String& name);
-// From the byte-order mark; Ansi without one.
-TFileEncoding EncodingFromBom(AnsiView text);
 
 bool IsRegularFile(const String& name);  // not a pipe or a device
 

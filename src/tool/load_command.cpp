@@ -10,6 +10,7 @@
 #include "tool/commands.h"
 #include "tool/console.h"
 #include "tool/data_operator.h"
+#include "tool/file_text.h"
 #include "tool/line_splitter.h"
 #include "tool/load_statement.h"
 #include "tool/task.h"

@@ -87,13 +87,9 @@ class TLobImporter {
     const std::span<const uint8_t> bytes = file.Data();
     lob.SetDataType(FLobType);
     AnsiView text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    const TFileEncoding marked = EncodingFromBom(text);
-    if (marked == TFileEncoding::Utf8) text.remove_prefix(3);
-    if (marked == TFileEncoding::Unicode || marked == TFileEncoding::UnicodeBigEndian) {
-      const Encoding& encoding =
-          marked == TFileEncoding::Unicode ? Encoding::Unicode() : Encoding::BigEndianUnicode();
-      return lob.SetAsWideString(encoding.GetString(bytes.subspan(2)));
-    }
+    const Encoding* const marked = Encoding::TakeMark(text);
+    if (marked && marked != &Encoding::UTF8())
+      return lob.SetAsWideString(marked->GetString(text.data(), text.size()));
     if (!IsValidAnsi(text)) throw Exception(u"not valid text in the system's code page");
     lob.SetAsAnsiString(text);
   }

@@ -6,6 +6,7 @@
 #include "runtime/streams.h"
 #include "tool/block_text_reader.h"
 #include "tool/data_operator.h"
+#include "tool/file_text.h"
 #include "tool/line_splitter.h"
 #include "tool/logon_text.h"
 #include "tool/sql_names.h"

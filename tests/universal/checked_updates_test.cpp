@@ -21,16 +21,7 @@ class TCheckedUpdateTest : public TUniversalTest {
   String Stored() {  // by another session
     Made<TUniConnection> other;
     other.Assign(Connection);
-    Made<TUniQuery> rows;
-    rows.SetConnection(&other);
-    rows.SetSQL(u"select * from t order by 1, 2");
-    String text;
-    for (rows.Open(); !rows.Eof(); rows.Next()) {
-      Separated(text, u";");
-      for (size_t i = 0; i < rows.Fields().Count(); ++i)
-        text += (i ? u"," : u"") + rows.Fields()[i]->AsString();
-    }
-    return text;
+    return RowsBeside(other, u"select * from t order by 1, 2");
   }
 };
 

@@ -20,18 +20,9 @@ class TJoinTest : public TUniversalTest {
     Server->Execute("drop table a");
     Server->Execute("drop table b");
   }
-  // "a1,a2;b1,b2": all names and cities, the table's one behind the other.
-  String Stored() {
-    String text;
-    for (const char16_t* sql :
-         {u"select name from a order by id", u"select name || city from b order by id"}) {
-      Made<TUniQuery> other;
-      other.SetConnection(&Connection);
-      other.SetSQL(sql);
-      for (other.Open(); !other.Eof(); other.Next())
-        text += (text.empty() ? u"" : other.GetRecNo() == 1 ? u";" : u",") + other.Fields()[0]->AsString();
-    }
-    return text;
+  String Stored() {  // the names of a, then the names and cities of b
+    return StringReplace(RowsBeside(Connection, u"select name from a order by id"), u";", u",") + u";" +
+           StringReplace(RowsBeside(Connection, u"select name || city from b order by id"), u";", u",");
   }
 };
 

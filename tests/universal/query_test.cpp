@@ -315,18 +315,21 @@ TEST_F(TUniversalTest, ABreakHitsNobodyElse) {
   Query.SetSQL(u"select * from emp");
   Query.SetFetchRows(2);
   Query.Open();  // and waits
-  const auto breakSoon = [](auto& component) {
+  const auto breakWhenItRuns = [](auto& component) {
+    Server->TakeStatements();
     return std::jthread([&component] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      for (int i = 0; i < 1000 && Server->TakeStatements().empty(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
       component.BreakExec();
     });
   };
   Statement.SetSQL(u"begin dbms_lock.sleep(0.3); end;");
   {
-    const auto breaker = breakSoon(Query);
+    const auto breaker = breakWhenItRuns(Query);
     Statement.Execute();
   }
-  const auto breaker = breakSoon(Statement);
+  Statement.SetSQL(u"begin dbms_lock.sleep(3); end;");
+  const auto breaker = breakWhenItRuns(Statement);
   EXPECT_EQ(CodeOf([&] { Statement.Execute(); }), 1013);
 }
 

@@ -26,16 +26,22 @@ class TUniversalTest : public testing::Test {
     Statement.SetConnection(&Connection);
     Script.SetConnection(&Connection);
   }
-  String Rows(const String& sql) {  // "a,b;c,d"
-    Query.SetSQL(sql);
+  static String Rows(TUniQuery& query, const String& sql) {  // "a,b;c,d"
+    query.SetSQL(sql);
     String text;
-    for (Query.Open(); !Query.Eof(); Query.Next()) {
+    for (query.Open(); !query.Eof(); query.Next()) {
       if (!text.empty()) text += u";";
-      for (size_t i = 0; i < Query.Fields().Count(); ++i)
-        text += (i ? u"," : u"") + Query.Fields()[i]->AsString();
+      for (size_t i = 0; i < query.Fields().Count(); ++i)
+        text += (i ? u"," : u"") + query.Fields()[i]->AsString();
     }
-    Query.Close();
+    query.Close();
     return text;
+  }
+  String Rows(const String& sql) { return Rows(Query, sql); }
+  static String RowsBeside(TUniConnection& connection, const String& sql) {  // leaves Query as it is
+    Made<TUniQuery> other;
+    other.SetConnection(&connection);
+    return Rows(other, sql);
   }
 
   static inline std::unique_ptr<StandInServer> Server;

@@ -23,18 +23,7 @@ class TUpdateTest : public TUniversalTest {
     Connection.Disconnect();
     Server->Execute("drop table t");
   }
-  String Stored() {
-    Made<TUniQuery> other;
-    other.SetConnection(&Connection);
-    other.SetSQL(u"select * from t order by 1");
-    String text;
-    for (other.Open(); !other.Eof(); other.Next()) {
-      Separated(text, u";");
-      for (size_t i = 0; i < other.Fields().Count(); ++i)
-        text += (i ? u"," : u"") + other.Fields()[i]->AsString();
-    }
-    return text;
-  }
+  String Stored() { return RowsBeside(Connection, u"select * from t order by 1"); }
   void Set(const String& field, const Variant& value) { Query.FieldByName(field).SetValue(value); }
   // The statements of a kind that were sent.
   std::vector<std::string> Sent(const std::string& kind) {
@@ -255,7 +244,7 @@ TEST_F(TUpdateTest, ARollbackLeavesCachedUpdatesPending) {
   EXPECT_FALSE(Query.UpdatesPending());
 }
 
-// Each of these once lost a change or a null.
+// Each of them is a way to lose a change or a null.
 TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', null", "2, 'b', null"});
   for (const bool shownAsText : {false, true}) {
