@@ -57,9 +57,8 @@ class TOCICommand : public TCRCommand {
   bool GetPrepared() const override { return GetCursorState() > csParsed; }
   void Execute(int iters = 1, int offset = 0) override;
   void ExecuteBatch(int iters, int offset = 0) override;
-  bool NonBlocking() const override {
-    return FOptions.NonBlocking && IsMainThread();
-  }  // which is told of the end
+  // Only the main thread can be told of the end.
+  bool NonBlocking() const override { return FOptions.NonBlocking && IsMainThread(); }
   int RowsProcessed() const override { return FFetchedRows > 0 ? FFetchedRows : FRowsProcessed; }
   void Close() override;
   void BreakExec() override;

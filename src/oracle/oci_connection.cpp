@@ -273,20 +273,20 @@ void TOCIConnection::ReleaseSession(bool isSettled) noexcept {
   FOwnsSession = true;
 }
 
-void TOCIConnection::SettleSession() {
-  TOCIChangeNotification::UnregisterAll(*FSvcCtx);
-  GetInternalTransaction().Commit();  // locks of queries are open work, too
-  if (FSchemaChanged) SetCurrentSchema(String(FOptions.Schema));
+bool TOCIConnection::SettleSession() noexcept {
+  try {
+    TOCIChangeNotification::UnregisterAll(*FSvcCtx);
+    GetInternalTransaction().Commit();  // locks of queries are open work, too
+    if (FSchemaChanged) SetCurrentSchema(String(FOptions.Schema));
+    return true;
+  } catch (...) {
+    return false;
+  }
 }
 
 void TOCIConnection::Disconnect() {
   if (!FConnected) return;
-  bool isSettled = !FIsPooledSession;
-  if (FIsPooledSession && IsValid)
-    Quietly([&] {
-      SettleSession();
-      isSettled = true;
-    });
+  const bool isSettled = !FIsPooledSession || (IsValid && SettleSession());
   FConnected = false;
   if (FSvcCtx && FOwnsSession) TOCIChangeNotification::UnregisterAll(*FSvcCtx);
   if (FSvcCtx && FOwnsSession && !FIsPooledSession && FSvcCtx->hOCISvcCtx()) {

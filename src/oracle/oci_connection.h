@@ -89,7 +89,7 @@ class TOCIConnection : public TCRConnection {
   void Assign(const TCRConnection& source) override;
   void AssignConnect(TCRConnection& source) override;
   bool HasOpenWork() const override { return FSvcCtx && FSvcCtx->HasOpenWork; }
-  void SettleSession() override;
+  bool SettleSession() noexcept override;
   void ForgetOwner() override {
     TCRConnection::ForgetOwner();
     OnInfoMessage = nullptr;

@@ -103,6 +103,10 @@ bool IsLong(const TOCINumberValue& number) {
   return number.Length > 1 + kDoubleDigits / 2 && TOCINumber::Digits(number.Bytes()) > kDoubleDigits;
 }
 
+uint32_t NanosecondsBelowMs(const TOCIDateTime& time) {
+  return DecodeDateTime(time.Value()).Nanoseconds % 1000000;
+}
+
 bool LosesDigits(const TCRFieldDesc& field) {
   if (field.DataType() == dtFloat)
     return (field.DBType == odNumber || field.DBType == odFloat) && field.DBLength > kDoubleDigits;
@@ -122,7 +126,7 @@ void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf,
 
 void TOCIRecordSet::KeepExactValue(const TOCIFieldDesc& field, uint8_t* recBuf, const TOCIDateTime& value) {
   const bool losesZone = value.DescriptorType() == dtypeTimestampTZ && field.DataType() == dtSQLTimeStamp;
-  if (losesZone || DecodeDateTime(value.Value()).Nanoseconds % 1000000 != 0)
+  if (losesZone || NanosecondsBelowMs(value) != 0)
     Marshal::Write<uint32_t>(recBuf, field.ExactOffset, FExactTimes.Add(value));
 }
 
@@ -146,16 +150,6 @@ std::optional<TOCINumberValue> TOCIRecordSet::ExactNumber(const TOCIFieldDesc& f
   return value->Number;
 }
 
-static int UtcOffsetOf(const TOCIDateTime& time) {
-  int hour = 0, minute = 0;
-  time.GetTimeZoneOffset(hour, minute);
-  return hour * 60 + minute;
-}
-
-static uint32_t NanosecondsBelowMs(const TOCIDateTime& time) {
-  return DecodeDateTime(time.Value()).Nanoseconds % 1000000;
-}
-
 static void SetTime(TOCIDateTime& time, const TSQLTimeStamp& local, uint32_t nanosecondsBelowMs, int offset) {
   time.Construct(local.Year, local.Month, local.Day, local.Hour, local.Minute, local.Second,
                  local.Fractions * 1000000 + nanosecondsBelowMs, offset);
@@ -174,7 +168,7 @@ static TOCIDateTime InZoneOf(const TOCIDateTime& value, const TSQLTimeStamp& loc
   const int region = bytes[11] & 0x80 ? FindTimeZone(bytes[11], bytes[12]) : -1;
   return MakeTime(
       local, 0,
-      region < 0 ? UtcOffsetOf(value) : GetLocalRegionOffset(MakeTime(local, 0, 0).Value(), region));
+      region < 0 ? value.ZoneMinutes() : GetLocalRegionOffset(MakeTime(local, 0, 0).Value(), region));
 }
 
 TOraTimeStamp* TOCIRecordSet::AttributeTime(const TOCIFieldDesc& field, const uint8_t* recBuf) {
@@ -207,7 +201,7 @@ std::optional<int> TOCIRecordSet::GetUtcOffset(const TFieldDesc* desc, const uin
   const auto& field = static_cast<const TOCIFieldDesc&>(*desc);
   if (field.DataType() != dtSQLTimeStamp || field.DBType != odTimeStampTZ) return {};
   const auto time = ExactTime(field, recBuf);
-  return time ? std::optional(UtcOffsetOf(*time)) : std::nullopt;
+  return time ? std::optional(time->ZoneMinutes()) : std::nullopt;
 }
 
 uint32_t TOCIRecordSet::GetNanosecondsBelowMs(const TFieldDesc* field, const uint8_t* recBuf) {
@@ -221,8 +215,7 @@ void TOCIRecordSet::PutTimeDetails(const TFieldDesc* desc, uint8_t* recBuf, std:
   if (field.HasParent()) {
     if (TOraTimeStamp* const object = AttributeTime(field, recBuf)) {
       TOCIDateTime& time = object->Value();
-      SetTime(time, ToSQLTimeStamp(time), nanosecondsBelowMs,
-              time.DescriptorType() == dtypeTimestamp ? 0 : UtcOffsetOf(time));
+      SetTime(time, ToSQLTimeStamp(time), nanosecondsBelowMs, time.ZoneMinutes());
     }
     return;
   }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "oracle/oracle_home.h"
+#include "oranet/net_error.h"
 #include "provider/errors.h"
 
 namespace tervak {
@@ -12,10 +13,6 @@ class EOraError : public Raisable<EOraError, EDAError> {
   bool IsFatalError() const override;  // the session or the connection is gone
   bool IsKeyViolation() const override { return ErrorCode == 1; }
 };
-
-// What a break ends a call with.
-constexpr int kCancelled = 1013;
-constexpr const char16_t* kCancelledText = u"ORA-01013: user requested cancel of current operation";
 
 // The status must be read on the thread of the call, before its error handle is used again.
 struct TOraError {

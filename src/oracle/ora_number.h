@@ -27,7 +27,8 @@ class TOraNumber : public TSharedObject, public TOraValue {
   }
 
   String GetAsString() const;  // every digit, no exponent; "~" and "-~" are the infinities
-  // Also takes an exponent, and marks between thousands. "" is null; what is no number raises and leaves the value as it was.
+  // Also takes an exponent, and marks between thousands. "" is null; what is no number raises and leaves the
+  // value as it was.
   void SetAsString(StringView text);
   // Both without the fraction; ERangeError when they have no room.
   int64_t GetAsLargeInt() const { return TOCINumber::ToInt(Value.Bytes()); }

@@ -134,9 +134,7 @@ void TOraTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& v) {
 }
 
 TSQLTimeStampOffset TOraTimeStamp::GetAsSQLTimeStampOffset() const {
-  int hour = 0, minute = 0;
-  if (HasZone()) Value().GetTimeZoneOffset(hour, minute);
-  return WithOffset(GetAsSQLTimeStamp(), hour * 60 + minute);
+  return WithOffset(GetAsSQLTimeStamp(), HasZone() ? Value().ZoneMinutes() : 0);
 }
 
 void TOraTimeStamp::SetAsSQLTimeStampOffset(const TSQLTimeStampOffset& v) {

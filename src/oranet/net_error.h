@@ -16,4 +16,8 @@ class TNetError : public Raisable<TNetError, Exception> {
   int FCode;
 };
 
+// What a break ends a call with.
+constexpr int kCancelled = 1013;
+constexpr const char16_t* kCancelledText = u"ORA-01013: user requested cancel of current operation";
+
 }  // namespace tervak

@@ -241,7 +241,7 @@ std::span<const uint8_t> TNetBind::Collect(uint32_t row) {
     void *buffer = nullptr, *indicator = nullptr;
     uint32_t length = 0;
     if (FIn(FInContext, HandleOf(this), row, 0, &buffer, &length, &piece, &indicator) != OCI_CONTINUE)
-      throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
+      throw TNetError(kCancelled, kCancelledText);
     if (indicator && Marshal::ReadInt16(indicator) == -1) return {};
     const auto* data = static_cast<const uint8_t*>(buffer);
     if (data) FScratch.insert(FScratch.end(), data, data + length);
@@ -259,7 +259,7 @@ std::span<uint8_t> TNetBind::NextPiece(uint32_t row, bool first, uint32_t*& leng
   uint8_t piece = first ? OCI_ONE_PIECE : OCI_NEXT_PIECE;
   if (FOut(FOutContext, HandleOf(this), row, 0, &buffer, &length, &piece, &indicator, &returnCode) !=
       OCI_CONTINUE)
-    throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
+    throw TNetError(kCancelled, kCancelledText);
   return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
 }
 
@@ -300,7 +300,7 @@ std::span<uint8_t> TNetDefine::NextPiece(uint32_t row, bool first, uint32_t*& le
   uint8_t piece = first ? OCI_ONE_PIECE : OCI_NEXT_PIECE;
   if (FCallback(FContext, HandleOf(this), row, &buffer, &length, &piece, &indicator, &returnCode) !=
       OCI_CONTINUE)
-    throw TNetError(1013, u"ORA-01013: user requested cancel of current operation");
+    throw TNetError(kCancelled, kCancelledText);
   return {static_cast<uint8_t*>(buffer), buffer && length ? Marshal::Read<uint32_t>(length) : 0};
 }
 

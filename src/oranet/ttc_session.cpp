@@ -26,7 +26,7 @@
 namespace tervak {
 namespace {
 
-constexpr int kNoMoreRows = 1403, kCancelled = 1013, kBatchErrors = 24381;
+constexpr int kNoMoreRows = 1403, kBatchErrors = 24381;
 constexpr int kExpiresSoon = 28002, kExpiredInGrace = 28011;  // warnings: the logon has succeeded
 constexpr int kNoListener = 12541, kRefusedRequest = 3137;
 constexpr int kMaxRedirects = 5;

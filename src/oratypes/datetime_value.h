@@ -48,6 +48,7 @@ class TOCIDateTime {
 
   // Hour and minute carry the same sign. ORA-01878 for a TIMESTAMP without a zone.
   void GetTimeZoneOffset(int& hour, int& minute) const;
+  int ZoneMinutes() const;                       // 0 for a TIMESTAMP without a zone
   void SetTimeZoneOffset(int hour, int minute);  // the instant stays; only for WITH TIME ZONE
   String GetTimeZoneName() const;                // "+05:30"
 
@@ -56,7 +57,6 @@ class TOCIDateTime {
   String ToString(StringView format, int fractionDigits) const;
 
  private:
-  int ZoneMinutes() const;  // what turns the stored date and time into those of the value's zone
   void Resize(size_t length);
 
   std::array<uint8_t, 13> FValue{};

@@ -107,8 +107,8 @@ class TCRConnection : public THeldObject {
   Own<TCRConnection> Carrier;  // the pooled one whose session opened this one's; it goes back in its place
   virtual void ForgetOwner();  // drops the callbacks and the component
   // Before another user gets the session: what is open ends as with a disconnect, and what the present user
-  // has set there is put back. When it raises, the session is of no more use.
-  virtual void SettleSession() {}
+  // has set there is put back. False: the session is of no more use.
+  virtual bool SettleSession() noexcept { return true; }
   bool InErrorHandler() const { return FInProcessError; }  // so it must not end now
 
  protected:

@@ -136,15 +136,6 @@ bool TCRConnectionPool::IsWithinLifeTime(const TCRConnection& connection) const 
   return lifeTime == 0 || static_cast<int32_t>(GetTickCount() - connection.ConnectTickCount) <= lifeTime;
 }
 
-bool TCRConnectionPool::Settle(TCRConnection& connection) {
-  bool isSettled = false;
-  Quietly([&] {
-    connection.SettleSession();
-    isSettled = true;
-  });
-  return isSettled;
-}
-
 bool TCRConnectionPool::CheckIsValid(TIdle& idle) {
   const int generation = FGeneration;  // a request that comes meanwhile counts
   bool isValid = false;
@@ -222,7 +213,7 @@ void TCRConnectionPool::PutConnection(TIdle idle) {
   const TCRConnection& connection = *idle.Connection;
   const bool stays = KeepsConnections() && connection.IsValid && connection.GetConnected() &&
                      MayStay(connection) && IsWithinLifeTime(connection) &&
-                     idle.Generation >= FMinimumGeneration && Settle(*idle.Connection) &&
+                     idle.Generation >= FMinimumGeneration && idle.Connection->SettleSession() &&
                      (idle.Generation >= FGeneration || CheckIsValid(idle));
   if (!stays) return Close(idle);
   {

@@ -105,7 +105,6 @@ class TCRConnectionPool : public TObject, public std::enable_shared_from_this<TC
   bool WithIdle(F&& call);  // takes one and its place for the call; False: there is none, or no place
   void PutConnection(TIdle idle);
   bool IsWithinLifeTime(const TCRConnection& connection) const;
-  static bool Settle(TCRConnection& connection);
   bool CheckIsValid(TIdle& idle);
   bool MayStay(const TCRConnection& connection);  // the application's handler may end at any time
   void Release();                                 // closes all idle ones, whatever is going on

@@ -250,9 +250,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
 
   // Where the fields of a SELECT come from. With SkipFillFieldsInfo nobody finds out.
   virtual bool SkipFillFieldsInfo() const { return true; }
-  virtual String GetQueryText() const {
-    return FCommand->GetSQL();
-  }  // that the rows come from; "": not known
+  // Of the query that the rows come from; "": not known.
+  virtual String GetQueryText() const { return FCommand->GetSQL(); }
   virtual TCRTablesColumns ReadTablesColumns(TSQLObjectsInfo& /*tables*/) { return {}; }
   virtual void DetectIdentityField();
   TFieldDescArray FillDataFieldDescs(bool allTables);
