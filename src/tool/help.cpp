@@ -53,7 +53,7 @@ constexpr StringView kConnect =
 
 constexpr StringView kLoad =
     uR"text(parameters:
-    delimeter: delimiter char ("|",",","#","TAB","WHITESPACE")
+    delimiter: delimiter char ("|",",","#","TAB","WHITESPACE")
     quote: quote char (quote="'" => single quotes, quote="chr(34)" => double quotes)
     header: y|n, data file contains field name at first line
     table: table name
@@ -73,7 +73,7 @@ example:
     load table=dim_state_data
          datafile=e:\temp\tables\dim_state_data_hdr_plus_1_row.csv
          delimiter="|"
-         qoute="chr(34)"
+         quote="chr(34)"
          header=y
          loadtype=replace
          dateformat="HH24.MI.SS"
