@@ -348,7 +348,7 @@ TEST_F(TUniversalTest, ReadingALargeValueCanBeStopped) {
   Query.SetSQL(u"select t from long_texts");
   Query.Open();
   const std::jthread breaker([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(60));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
     Query.BreakExec();
   });
   EXPECT_EQ(MessageOf([&] { Query.Fields()[0]->AsString(); }).substr(0, 9), u"ORA-01013");
