@@ -246,7 +246,12 @@ void TCustomDAConnection::DoConnect(bool prompt) {
       return;
     }
   }
-  if (BeforeConnect) BeforeConnect(*this);
+  if (BeforeConnect) {
+    constexpr int kMostNested = 10;
+    if (FConnecting >= kMostNested) DatabaseError(u"BeforeConnect leads back to itself", this);
+    const ScopedValue connecting(FConnecting, FConnecting + 1);
+    BeforeConnect(*this);
+  }
   if (Freed()) Abort();
   ++FSessions;
   PerformConnect();

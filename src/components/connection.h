@@ -243,6 +243,7 @@ class TCustomDAConnection : public TComponent {
   TUses<TCustomDAConnection> FUses{*this};
   bool FShouldShowPrompt = true;  // at the next implicit connect
   bool FEnding = false;           // from BeforeDisconnect on
+  int FConnecting = 0;            // handlers of BeforeConnect that run, one within another
   bool FDisconnecting = false;    // behind it: no new uses begin
   int FLostSessions = 0;
   bool FInProcessDisconnect = false;  // because of a fatal error

@@ -282,7 +282,10 @@ void TCustomDASQLMonitor::After(const TMonitorEvent& event) {
   if (event.What == TMonitorEvent::kExecute) {
     const auto* statement = dynamic_cast<const TCustomDASQL*>(&event.Sender);
     const auto* dataSet = dynamic_cast<const TCustomDADataSet*>(&event.Sender);
-    message->RowsAffected = statement ? statement->RowsAffected() : dataSet ? dataSet->RowsAffected() : 0;
+    if (statement)
+      message->RowsAffected = statement->Executing() ? 0 : statement->RowsAffected();  // in the background
+    else if (dataSet)
+      message->RowsAffected = dataSet->RowsAffected();
   }
   FTraceClient->EventEnd(std::move(message));
 }

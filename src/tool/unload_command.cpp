@@ -1,3 +1,5 @@
+#include <set>
+
 #include "runtime/scoped_value.h"
 #include "runtime/streams.h"
 #include "tool/commands.h"
@@ -253,10 +255,13 @@ void TUnloadCmd::Run(const std::vector<String>& words) {
   TSqlUnloader unloader(*this, params);
   LogElapsed(*this, [&] {
     if (all) {
+      std::set<String> files;
       for (const TTableName& each : data.GetTableList(schema)) {
         const String name = each.DictionaryTable();
         Log(u"Unload table " + schema + u"." + name + u" ......");
-        unloader.UnloadTable(each, folder + u"/" + SafeFileName(name) + u".txt");
+        String file = SafeFileName(name);
+        while (!files.insert(file).second) file += u"_";  // "a/b" behind "a_b"
+        unloader.UnloadTable(each, folder + u"/" + file + u".txt");
       }
     } else if (!table.empty()) {
       Log(u"Unload table " + table + u" ......");

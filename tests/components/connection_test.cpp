@@ -10,6 +10,8 @@ using ConnectionTest = ComponentsTest;
 
 TEST_F(ConnectionTest, ConnectsOnceAndCountsItsUses) {
   String events;
+  FConnection.BeforeConnect = [&](auto& connection) { connection.Connect(); };
+  EXPECT_EQ(MessageOf([&] { FConnection.Connect(); }), u"BeforeConnect leads back to itself");
   FConnection.BeforeConnect = [&](auto&) { events += u"<"; };
   FConnection.AfterConnect = [&](auto&) { events += u"("; };
   FConnection.BeforeDisconnect = [&](auto&) { events += u")"; };

@@ -267,9 +267,14 @@ TEST_F(SessionTest, RowsTravelInLargeBlocksAndClobsWithThem) {
 TEST_F(SessionTest, NamesThatNeedQuotesUnloadAndLoad) {
   Server.Execute("create table \"Mixed\" (\"Id\" number, \"USER\" varchar2(10), plain varchar2(10))");
   Server.Execute("insert into \"Mixed\" values (1, 'me', 'x')");
+  Server.Execute("create table \"a/b\" (n number)");  // a "/" is no part of a file's name
+  Server.Execute("create table \"a_b\" (n number)");
+  Server.Execute("insert into \"a/b\" values (1)");
+  Server.Execute("insert into \"a_b\" values (2)");
   std::filesystem::create_directory(File("all"));
   Run({"unload table=all header=y folder=" + File("all") + ";"});
   EXPECT_EQ(Read("all/Mixed.txt"), "Id,USER,PLAIN\r\n1,me,x");
+  EXPECT_EQ(Read("all/a_b.txt") + Read("all/a_b_.txt"), "N\r\n1N\r\n2");
   Run({"load table=\"\"\"Mixed\"\"\" header=y delimiter=, loadtype=update updatekey=id datafile=" +
        File("all/Mixed.txt") + ";"});
   EXPECT_THAT(Written, HasSubstr("Load succeeded."));
