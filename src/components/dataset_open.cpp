@@ -99,7 +99,8 @@ void TCustomDADataSet::DoAfterOpen() {
 void TCustomDADataSet::CloseCursor() {
   const auto use = std::move(FCursorUse);
   const auto editUse = std::move(FEditUse);
-  if (Service()) Updater().UnPrepareStatements();
+  // Not by way of Updater(), which asks for a connection: that may be gone.
+  if (Service()) static_cast<TDADataSetUpdater&>(*Service()->Updater()).UnPrepareStatements();
   SmartFetch.Closed();
   TMemDataSet::CloseCursor();
   if (!Prepared() || FIRecordSet->FieldListDependsOnParams()) FieldDefs.Updated = false;
