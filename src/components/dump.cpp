@@ -53,9 +53,7 @@ void TDADump::AppendLiteral(String& line, StringView text) {
 static const TFormatSettings PlainSettings;  // "." and ":", whatever the program shows
 
 void TDADump::AppendReal(String& line, double value) const {
-  String text = FloatToStr(value, 15, PlainSettings);
-  if (TryStrToFloat(text, PlainSettings) != value) text = FloatToStr(value, 17, PlainSettings);
-  line += text;
+  line += FloatToExactStr(value, false, PlainSettings);
 }
 
 void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,

@@ -85,10 +85,6 @@ TCustomDADataSet& TDADataSetUpdater::GetStatement(T type) {
   return statement;
 }
 
-static bool BeginsWith(const String& text, StringView word) {
-  return SameText(StringView(text).substr(0, word.size()), word);
-}
-
 String TDADataSetUpdater::GetUserText(T type) const {
   String text;
   if (TCustomDAUpdateSQL* const object = FDADataSet.UpdateObject();
@@ -103,7 +99,7 @@ String TDADataSetUpdater::GetUserSQL(T type) {
   String text = GetUserText(type);
   if (text.empty()) return text;
   if (FDADataSet.Macros().Count()) text = FDADataSet.Macros().Expand(text);
-  if (type == T::stRefresh && BeginsWith(text, u"WHERE"))  // of the dataset's own query
+  if (type == T::stRefresh && StartsWithText(text, u"WHERE"))  // of the dataset's own query
     return FDADataSet.AddWhereCondition(FDADataSet.GetFinalSQL(), Trim(StringView(text).substr(5)));
   return text;
 }
@@ -142,7 +138,8 @@ bool TDADataSetUpdater::ChooseStatement(TRequest& request, const String& sql, bo
   if (text.empty()) {
     if (!mayGenerate) return false;
     text = generate(type);
-  } else if (type == T::stLock && BeginsWith(text, u"FOR")) {  // behind the statement that reads the record
+  } else if (type == T::stLock &&
+             StartsWithText(text, u"FOR")) {  // behind the statement that reads the record
     const String refresh = GetUserSQL(T::stRefresh);
     text = (refresh.empty() ? generate(T::stRefresh) : refresh) + u"\r\n" + text;
   } else if (request.IsCollected) {
@@ -278,7 +275,7 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
   TDAParams& params = TDBAccessUtils::GetParams(*request.Statement);
   for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
     TDAParam& param = params[i];
-    const bool old = SameText(StringView(param.Name).substr(0, 4), u"OLD_");
+    const bool old = StartsWithText(param.Name, u"OLD_");
     TField& field = delta.FieldByName(old ? StringView(param.Name).substr(4) : StringView(param.Name));
     const Variant value = old ? field.OldValue() : field.NewValue();
     param.AssignFieldValue(field, value.IsEmpty() ? field.OldValue() : value);
@@ -406,8 +403,8 @@ void TDADataSetUpdater::RefreshAfterPost() {
   if (IsBatchUpdate()) return;
   // Read through the dataset's own query, the record may rightly be gone.
   const String text = GetUserText(T::stRefresh);
-  const ScopedValue mayLeave(FMayLeave,
-                             text.empty() ? FDADataSet.Options.FullRefresh() : BeginsWith(text, u"WHERE"));
+  const ScopedValue mayLeave(
+      FMayLeave, text.empty() ? FDADataSet.Options.FullRefresh() : StartsWithText(text, u"WHERE"));
   PerformSQL({}, T::stRefresh);
 }
 

@@ -54,14 +54,14 @@ TDADataSetUpdater::TFieldOfParam TDADataSetUpdater::FindField(const String& para
   TFieldDescs& fields = RecordSet().Fields();
   TFieldOfParam result;
   StringView name = paramName;
-  if (SameText(name.substr(0, 4), u"OLD_")) {
+  if (StartsWithText(name, u"OLD_")) {
     result.Old = true;
     name.remove_prefix(4);
   }
   TDataSource* const source = FDADataSet.MasterSource();
   TDataSet* const master =
       source && source->DataSet() && source->DataSet()->Active() ? source->DataSet() : nullptr;
-  const bool isMaster = master && SameText(name.substr(0, 4), u"MAS_");
+  const bool isMaster = master && StartsWithText(name, u"MAS_");
   if (isMaster) name.remove_prefix(4);
   if (result.Old || isMaster)
     if (TFieldDesc* const whole = fields.FindField(paramName))

@@ -285,10 +285,8 @@ void TBindList::WriteDescriptions(TMessageWriter& writer) const {
   const bool isOld = writer.Level < 9;
   for (const TItem& item : FBinds) {
     const uint16_t type = item.Column.Type;
-    const int flags = (type == otObject ? 0
-                       : isOld          ? kIndicators | kOldBind
-                                        : kIndicators) |
-                      (item.ArraySize ? kArray : 0);
+    int flags = item.ArraySize ? kArray : 0;
+    if (type != otObject) flags |= isOld ? kIndicators | kOldBind : kIndicators;
     WriteDescription(writer, {.Type = type,
                               .Flags = static_cast<uint8_t>(flags),
                               .Size = item.Column.Size,

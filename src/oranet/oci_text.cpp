@@ -45,7 +45,7 @@ size_t RunLength(StringView format, size_t i, StringView letters, size_t most) {
 // A/P, AMPM or AM/PM in any case: its length, or 0.
 size_t HalfDayMark(StringView text) {
   for (StringView mark : {StringView(u"A/P"), StringView(u"AMPM"), StringView(u"AM/PM")})
-    if (text.size() >= mark.size() && SameText(text.substr(0, mark.size()), mark)) return mark.size();
+    if (StartsWithText(text, mark)) return mark.size();
   return 0;
 }
 

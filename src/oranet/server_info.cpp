@@ -46,9 +46,9 @@ void TDirectServerInfo::SetServerInfo(StringView value) {
       FServiceName = target.substr(1);
     else
       FSID = target;
-  } else if (SameText(target.substr(0, 4), u"SID=")) {
+  } else if (StartsWithText(target, u"SID=")) {
     FSID = target.substr(4);
-  } else if (SameText(target.substr(0, 3), u"SN=")) {
+  } else if (StartsWithText(target, u"SN=")) {
     FServiceName = target.substr(3);
   } else {
     throw Exception(u"Invalid SID or Service Name");

@@ -79,10 +79,6 @@ void Pad(String& into, int value, int digits) {
   into.append(p, static_cast<size_t>(std::end(text) - p));
 }
 
-bool StartsWithText(StringView text, StringView start) {
-  return !start.empty() && text.size() >= start.size() && AnsiSameText(text.substr(0, start.size()), start);
-}
-
 // True when an AM/PM mark follows somewhere: then hours count to 12.
 bool HasHalfDayMark(StringView format) {
   char16_t quote = 0;
@@ -317,7 +313,7 @@ class Scanner {
                                       {FSettings.TimePMString, 12},
                                       {u"AM", 0},
                                       {u"PM", 12}}) {
-      if (StartsWithText(rest, mark)) {
+      if (!mark.empty() && StartsWithText(rest, mark)) {
         FAt += mark.size();
         return hours;
       }

@@ -68,6 +68,14 @@ String FloatToStr(double value, int digits, const TFormatSettings& settings) {
   return text;
 }
 
+String FloatToExactStr(double value, bool isSingle, const TFormatSettings& settings) {
+  String text = FloatToStr(value, isSingle ? 7 : 15, settings);
+  if (!std::isfinite(value)) return text;
+  const double shown = TryStrToFloat(text, settings).value_or(0);  // rounded up, the largest ones are none
+  const bool isExact = isSingle ? static_cast<float>(shown) == static_cast<float>(value) : shown == value;
+  return isExact ? text : FloatToStr(value, isSingle ? 9 : 17, settings);
+}
+
 String FloatToFixed(double value, int decimals, const TFormatSettings& settings) {
   if (!std::isfinite(value)) return SpecialText(value);
   char buffer[400];

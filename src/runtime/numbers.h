@@ -12,6 +12,8 @@ namespace tervak {
 int64_t RoundHalfEven(double value);
 // General form: up to `digits` significant ones, fixed from 0.0001 to below 10^digits, else 1.5E-7 and 1E15.
 String FloatToStr(double value, int digits = 15, const TFormatSettings& settings = FormatSettings);
+// With 15 digits, or 7 of a single precision one, and more only where the value needs them.
+String FloatToExactStr(double value, bool isSingle = false, const TFormatSettings& settings = FormatSettings);
 String FloatToFixed(double value, int decimals, const TFormatSettings& settings = FormatSettings);
 std::optional<double> TryStrToFloat(StringView text, const TFormatSettings& settings = FormatSettings);
 double StrToFloat(StringView text, const TFormatSettings& settings =

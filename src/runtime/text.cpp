@@ -334,6 +334,10 @@ int CompareText(StringView a, StringView b) {
   return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
 }
 
+bool StartsWithText(StringView text, StringView start) {
+  return text.size() >= start.size() && AnsiSameText(text.substr(0, start.size()), start);
+}
+
 int AnsiCompareText(StringView a, StringView b) {
   const char16_t *p = a.data(), *pEnd = p + a.size();
   const char16_t *q = b.data(), *qEnd = q + b.size();

@@ -35,7 +35,8 @@ String AnsiUpperCase(StringView text);
 String AnsiLowerCase(StringView text);
 bool SameText(StringView a, StringView b);  // ASCII, ignoring case
 int CompareText(StringView a, StringView b);
-bool AnsiSameText(StringView a, StringView b);  // simple Unicode folding
+bool AnsiSameText(StringView a, StringView b);           // simple Unicode folding
+bool StartsWithText(StringView text, StringView start);  // likewise
 int AnsiCompareText(StringView a, StringView b);
 size_t HashText(StringView text);  // equal for texts that AnsiSameText calls equal
 int LocaleCompare(StringView a, StringView b, bool ignoreCase);  // collation: -1, 0, 1

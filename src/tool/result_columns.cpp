@@ -92,16 +92,9 @@ void TResultColumn::ReadText(String& into) {
       return;
     }
     case TForm::Single:
-    case TForm::Double: {  // as many digits as bring the value back
-      const double value = FField->AsFloat();
-      const bool single = FForm == TForm::Single;
-      if (!std::isfinite(value)) return;
-      into = FloatToStr(value, single ? 7 : 15);
-      const double shown = TryStrToFloat(into).value_or(0);  // rounded up, the largest ones are none
-      if (single ? static_cast<float>(shown) != static_cast<float>(value) : shown != value)
-        into = FloatToStr(value, single ? 9 : 17);
-      return;
-    }
+    case TForm::Double:
+      if (const double value = FField->AsFloat(); std::isfinite(value))
+        into = FloatToExactStr(value, FForm == TForm::Single);
   }
 }
 

@@ -13,7 +13,7 @@ void TScriptCmd::Execute(const String& text) {
   data.Script.Open(file.Input());
   for (TScriptStatement statement; data.Script.ReadNext(statement);) {
     statement.SQL = WithLineFeeds(statement.SQL);
-    const bool isQuery = SameText(StringView(statement.SQL).substr(0, 6), u"select");
+    const bool isQuery = StartsWithText(statement.SQL, u"select");
     if (!isQuery) Log(MaskConnects(statement.SQL));
     try {
       if (isQuery) {
