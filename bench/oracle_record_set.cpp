@@ -3,9 +3,9 @@
 // instructions instead, run under callgrind with --separate-threads=yes: the server has threads of its own.
 #include <benchmark/benchmark.h>
 
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
 #include "server/server.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
 #include "timed_handler.h"
 
 namespace tervak {

@@ -3,9 +3,9 @@
 // the server's own work is in it.
 #include <benchmark/benchmark.h>
 
-#include "oranet/net_handle.h"
-#include "oranet/value_buffer.h"
 #include "server/server.h"
+#include "tervak/oranet/net_handle.h"
+#include "tervak/oranet/value_buffer.h"
 #include "timed_handler.h"
 
 namespace tervak {

@@ -4,9 +4,9 @@
 
 #include <cstring>
 
-#include "oranet/answer.h"
-#include "oranet/message_writer.h"
-#include "oratypes/number.h"
+#include "tervak/oranet/answer.h"
+#include "tervak/oranet/message_writer.h"
+#include "tervak/oratypes/number.h"
 
 namespace tervak {
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "oratypes/datetime_format.h"
-#include "oratypes/number.h"
+#include "tervak/oratypes/datetime_format.h"
+#include "tervak/oratypes/number.h"
 
 namespace tervak {
 namespace {

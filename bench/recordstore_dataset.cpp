@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "recordstore/mem_data_set.h"
+#include "tervak/recordstore/mem_data_set.h"
 
 #pragma GCC diagnostic ignored "-Wmismatched-new-delete"  // both are replaced
 static std::atomic<size_t> Allocations;

@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <new>
 
-#include "common/memory.h"
-#include "recordstore/mem_data.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/mem_data.h"
 
 static size_t allocations = 0;
 

@@ -1,7 +1,7 @@
 // Values of the runtime on their way to text.
 #include <benchmark/benchmark.h>
 
-#include "runtime/datetime.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <chrono>
 
-#include "transport/io_handler.h"
+#include "tervak/transport/io_handler.h"
 
 namespace tervak {
 

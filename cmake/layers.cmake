@@ -2,21 +2,31 @@
 # below them, and no others: each one's include path is a folder that holds a single link to its sources.
 set(TERVAK_LAYERS runtime common recordstore oratypes crypto transport typemap provider oranet oracle
                   components universal tool)
-set_property(GLOBAL PROPERTY GLOBAL_DEPENDS_NO_CYCLES ON)
+if(PROJECT_IS_TOP_LEVEL)
+  set_property(GLOBAL PROPERTY GLOBAL_DEPENDS_NO_CYCLES ON)
+endif()
 
+# The target is tervak_<name>, other projects say tervak::<name>.
 function(tervak_library name)
   cmake_parse_arguments(ARG "" "" "DEPENDS;EXCEPT" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   foreach(file ${ARG_EXCEPT})
     list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${file})
   endforeach()
-  set(include_dir ${CMAKE_BINARY_DIR}/include/${name})
-  file(MAKE_DIRECTORY ${include_dir})
-  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${include_dir}/${name} SYMBOLIC)
-  add_library(${name} STATIC ${sources})
-  target_include_directories(${name} PUBLIC ${include_dir})
-  target_compile_features(${name} PUBLIC cxx_std_20)
-  target_link_libraries(${name} PUBLIC ${ARG_DEPENDS})
+  set(include_dir ${PROJECT_BINARY_DIR}/include/${name})
+  file(MAKE_DIRECTORY ${include_dir}/tervak)
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${include_dir}/tervak/${name} SYMBOLIC)
+  set(target tervak_${name})
+  add_library(${target} STATIC ${sources})
+  add_library(tervak::${name} ALIAS ${target})
+  if(PROJECT_IS_TOP_LEVEL)
+    target_include_directories(${target} PUBLIC ${include_dir})
+  else()
+    target_include_directories(${target} SYSTEM PUBLIC ${include_dir})  # their warnings are not for its users
+  endif()
+  target_compile_features(${target} PUBLIC cxx_std_20)
+  list(TRANSFORM ARG_DEPENDS PREPEND tervak::)
+  target_link_libraries(${target} PUBLIC ${ARG_DEPENDS})
 endfunction()
 
 # One test program a folder: tests/<name>/*.cpp.

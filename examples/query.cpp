@@ -1,8 +1,8 @@
 // Connects, runs a query with a parameter and prints its rows: example_query localhost:1521:orcl
 #include <cstdio>
 
-#include "universal/connection.h"
-#include "universal/dataset.h"
+#include "tervak/universal/connection.h"
+#include "tervak/universal/dataset.h"
 
 using namespace tervak;
 

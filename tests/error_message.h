@@ -3,8 +3,8 @@
 
 #include <ostream>
 
-#include "runtime/exceptions.h"
-#include "runtime/text.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "common/compress.h"
+#include "tervak/common/compress.h"
 
 #include <zlib.h>
 

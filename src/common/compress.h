@@ -1,7 +1,7 @@
 // Whole-buffer zlib compression (RFC 1950).
 #pragma once
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

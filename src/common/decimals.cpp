@@ -1,4 +1,4 @@
-#include "common/decimals.h"
+#include "tervak/common/decimals.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Questions about the digits of a decimal, and its re-scaling.
 #pragma once
 
-#include "runtime/numbers.h"
+#include "tervak/runtime/numbers.h"
 
 namespace tervak {
 

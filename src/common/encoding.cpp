@@ -1,12 +1,12 @@
-#include "common/encoding.h"
+#include "tervak/common/encoding.h"
 
 #include <algorithm>
 #include <map>
 #include <mutex>
 
-#include "common/memory.h"
-#include "runtime/code_page_converter.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/runtime/code_page_converter.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "common/guid.h"
+#include "tervak/common/guid.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -4,7 +4,7 @@
 #include <array>
 #include <optional>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

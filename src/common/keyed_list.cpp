@@ -1,4 +1,4 @@
-#include "common/keyed_list.h"
+#include "tervak/common/keyed_list.h"
 
 namespace tervak {
 

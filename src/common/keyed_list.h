@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

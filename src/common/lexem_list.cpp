@@ -1,4 +1,4 @@
-#include "common/lexem_list.h"
+#include "tervak/common/lexem_list.h"
 
 #include <algorithm>
 

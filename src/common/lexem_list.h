@@ -4,7 +4,7 @@
 #include <initializer_list>
 #include <vector>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "common/memory.h"
+#include "tervak/common/memory.h"
 
 namespace tervak {
 

@@ -1,10 +1,10 @@
-#include "common/parser.h"
+#include "tervak/common/parser.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "runtime/format_settings.h"
-#include "runtime/text.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -6,9 +6,9 @@
 #include <limits>
 #include <span>
 
-#include "common/encoding.h"
-#include "common/lexem_list.h"
-#include "runtime/streams.h"
+#include "tervak/common/encoding.h"
+#include "tervak/common/lexem_list.h"
+#include "tervak/runtime/streams.h"
 
 namespace tervak {
 

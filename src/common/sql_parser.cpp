@@ -1,4 +1,4 @@
-#include "common/sql_parser.h"
+#include "tervak/common/sql_parser.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 // The lexer for SQL, and what dialects of it add.
 #pragma once
 
-#include "common/parser.h"
-#include "runtime/object.h"
+#include "tervak/common/parser.h"
+#include "tervak/runtime/object.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "common/sql_text.h"
+#include "tervak/common/sql_text.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -6,7 +6,7 @@
 // clause. Conditions and lists are SQL by design and go into the text as they are.
 #pragma once
 
-#include "common/sql_parser.h"
+#include "tervak/common/sql_parser.h"
 
 namespace tervak {
 

@@ -1,10 +1,10 @@
-#include "common/text_file.h"
+#include "tervak/common/text_file.h"
 
 #include <sys/stat.h>
 
 #include <algorithm>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

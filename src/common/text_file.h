@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/parser.h"
+#include "tervak/common/parser.h"
 
 namespace tervak {
 

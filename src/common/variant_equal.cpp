@@ -1,4 +1,4 @@
-#include "common/variant_equal.h"
+#include "tervak/common/variant_equal.h"
 
 namespace tervak {
 

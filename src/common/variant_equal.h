@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/variant.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

@@ -2,7 +2,7 @@
 // assertion that names its class.
 #pragma once
 
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

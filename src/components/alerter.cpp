@@ -1,6 +1,6 @@
-#include "components/alerter.h"
+#include "tervak/components/alerter.h"
 
-#include "runtime/dataset.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/connection.h"
-#include "provider/alerter.h"
+#include "tervak/components/connection.h"
+#include "tervak/provider/alerter.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "components/conditions.h"
+#include "tervak/components/conditions.h"
 
-#include "components/dataset.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/da_types.h"
+#include "tervak/components/da_types.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "components/connect_dialog.h"
+#include "tervak/components/connect_dialog.h"
 
 #include <unistd.h>
 
@@ -7,11 +7,11 @@
 #include <filesystem>
 #include <fstream>
 
-#include "components/connection.h"
-#include "crypto/random.h"
-#include "provider/encryptor.h"
-#include "recordstore/application_hooks.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/connection.h"
+#include "tervak/crypto/random.h"
+#include "tervak/provider/encryptor.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "runtime/component.h"
-#include "runtime/strings.h"
+#include "tervak/runtime/component.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

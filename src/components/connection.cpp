@@ -1,12 +1,12 @@
 // TCustomDAConnection: settings, connecting and disconnecting, clients and transactions.
-#include "components/connection.h"
+#include "tervak/components/connection.h"
 
 #include <algorithm>
 
-#include "components/connect_dialog.h"
-#include "components/dataset.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/connect_dialog.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "components/connection_options.h"
-#include "components/connection_string.h"
-#include "components/implicit_use.h"
-#include "components/map_rules.h"
-#include "components/server_enumerator.h"
-#include "components/transaction.h"
-#include "provider/connection.h"
-#include "provider/record_set.h"
-#include "runtime/dataset.h"
+#include "tervak/components/connection_options.h"
+#include "tervak/components/connection_string.h"
+#include "tervak/components/implicit_use.h"
+#include "tervak/components/map_rules.h"
+#include "tervak/components/server_enumerator.h"
+#include "tervak/components/transaction.h"
+#include "tervak/provider/connection.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

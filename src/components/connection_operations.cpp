@@ -1,9 +1,9 @@
 // TCustomDAConnection: statements, procedures, names of objects, and the cached updates of several datasets.
 #include <algorithm>
 
-#include "components/dataset.h"
-#include "components/metadata_dataset.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/metadata_dataset.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "components/connection_options.h"
+#include "tervak/components/connection_options.h"
 
-#include "components/connection.h"
+#include "tervak/components/connection.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "recordstore/data_types.h"
-#include "runtime/types.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // TCustomDAConnection: the provider connection behind it.
-#include "components/dataset.h"
-#include "recordstore/application_hooks.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

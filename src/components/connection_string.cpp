@@ -1,9 +1,9 @@
-#include "components/connection_string.h"
+#include "tervak/components/connection_string.h"
 
 #include <algorithm>
 
-#include "common/parser.h"
-#include "provider/provider_types.h"
+#include "tervak/common/parser.h"
+#include "tervak/provider/provider_types.h"
 
 namespace tervak {
 

@@ -12,7 +12,7 @@
 #include <functional>
 #include <span>
 
-#include "runtime/variant.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // The small types of the data-access components.
 #pragma once
 
-#include "provider/param_desc.h"
-#include "recordstore/compressed_blob.h"
-#include "runtime/component.h"
+#include "tervak/provider/param_desc.h"
+#include "tervak/recordstore/compressed_blob.h"
+#include "tervak/runtime/component.h"
 
 namespace tervak {
 

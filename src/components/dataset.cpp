@@ -1,10 +1,10 @@
 // TCustomDADataSet: its parts, its connection and its settings.
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 #include <cstring>
 
-#include "components/update_sql.h"
-#include "typemap/convert_info.h"
+#include "tervak/components/update_sql.h"
+#include "tervak/typemap/convert_info.h"
 
 namespace tervak {
 

@@ -2,13 +2,13 @@
 
 #include <array>
 
-#include "components/conditions.h"
-#include "components/dataset_options.h"
-#include "components/dataset_service.h"
-#include "components/encryption.h"
-#include "components/smart_fetch.h"
-#include "components/sql_statement.h"
-#include "recordstore/mem_data_set.h"
+#include "tervak/components/conditions.h"
+#include "tervak/components/dataset_options.h"
+#include "tervak/components/dataset_service.h"
+#include "tervak/components/encryption.h"
+#include "tervak/components/smart_fetch.h"
+#include "tervak/components/sql_statement.h"
+#include "tervak/recordstore/mem_data_set.h"
 
 namespace tervak {
 

@@ -1,11 +1,11 @@
 // TCustomDADataSet: edits, cached updates on their way to the database, values of new records.
-#include "common/variant_equal.h"
-#include "components/dataset.h"
-#include "components/update_sql.h"
-#include "components/updater.h"
-#include "recordstore/data_set_settings.h"
-#include "runtime/format_settings.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/variant_equal.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/update_sql.h"
+#include "tervak/components/updater.h"
+#include "tervak/recordstore/data_set_settings.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // TCustomDADataSet: preparing, opening, fetching and executing.
-#include "components/dataset.h"
-#include "components/updater.h"
-#include "recordstore/application_hooks.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/updater.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

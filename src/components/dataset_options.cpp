@@ -1,8 +1,8 @@
-#include "components/dataset_options.h"
+#include "tervak/components/dataset_options.h"
 
 #include <variant>
 
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "components/dataset_service.h"
+#include "tervak/components/dataset_service.h"
 
 #include <algorithm>
 
-#include "components/dataset.h"
-#include "components/metadata_dataset.h"
-#include "recordstore/data_set_settings.h"
-#include "recordstore/xml_writer.h"
-#include "runtime/format_settings.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/metadata_dataset.h"
+#include "tervak/recordstore/data_set_settings.h"
+#include "tervak/recordstore/xml_writer.h"
+#include "tervak/runtime/format_settings.h"
 
 namespace tervak {
 

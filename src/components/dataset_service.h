@@ -1,9 +1,9 @@
 #pragma once
 
-#include "components/sql_generator.h"
-#include "components/updater.h"
-#include "provider/record_set.h"
-#include "recordstore/data_set_service.h"
+#include "tervak/components/sql_generator.h"
+#include "tervak/components/updater.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/recordstore/data_set_service.h"
 
 namespace tervak {
 

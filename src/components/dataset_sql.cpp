@@ -1,10 +1,10 @@
 // TCustomDADataSet: the text that is sent, following a master, and refreshing.
 #include <algorithm>
 
-#include "common/sql_text.h"
-#include "common/variant_equal.h"
-#include "components/dataset.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/sql_text.h"
+#include "tervak/common/variant_equal.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // TCustomDADataSet: what components ask of it that work with datasets of any kind.
-#include "components/dataset.h"
-#include "components/update_sql.h"
-#include "recordstore/bool_parser.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/update_sql.h"
+#include "tervak/recordstore/bool_parser.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "components/dump.h"
+#include "tervak/components/dump.h"
 
 #include <algorithm>
 
-#include "common/text_file.h"
-#include "components/implicit_use.h"
-#include "components/metadata_dataset.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/text_file.h"
+#include "tervak/components/implicit_use.h"
+#include "tervak/components/metadata_dataset.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/script.h"
+#include "tervak/components/script.h"
 
 namespace tervak {
 

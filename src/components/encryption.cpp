@@ -1,9 +1,9 @@
-#include "components/encryption.h"
+#include "tervak/components/encryption.h"
 
 #include <algorithm>
 
-#include "components/dataset.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

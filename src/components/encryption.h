@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/da_types.h"
-#include "provider/encryptor.h"
+#include "tervak/components/da_types.h"
+#include "tervak/provider/encryptor.h"
 
 namespace tervak {
 

@@ -4,8 +4,8 @@
 // whether to reconnect, and whether the operation that was under way is to run again.
 #include <algorithm>
 
-#include "components/dataset.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

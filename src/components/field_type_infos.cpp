@@ -1,9 +1,9 @@
-#include "components/field_type_infos.h"
+#include "tervak/components/field_type_infos.h"
 
 #include <algorithm>
 
-#include "runtime/text.h"
-#include "typemap/convert_info.h"
+#include "tervak/runtime/text.h"
+#include "tervak/typemap/convert_info.h"
 
 namespace tervak {
 

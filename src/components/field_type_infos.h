@@ -1,9 +1,9 @@
 // The field types that a mapping rule may ask for, by their names.
 #pragma once
 
-#include "recordstore/field_type_map.h"
-#include "runtime/exceptions.h"
-#include "runtime/types.h"
+#include "tervak/recordstore/field_type_map.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "components/implicit_use.h"
+#include "tervak/components/implicit_use.h"
 
-#include "components/connection.h"
-#include "runtime/dataset.h"
+#include "tervak/components/connection.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "components/loader.h"
+#include "tervak/components/loader.h"
 
-#include "recordstore/application_hooks.h"
-#include "runtime/dataset.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

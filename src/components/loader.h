@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/connection.h"
-#include "provider/loader.h"
+#include "tervak/components/connection.h"
+#include "tervak/provider/loader.h"
 
 namespace tervak {
 

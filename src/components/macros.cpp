@@ -1,6 +1,6 @@
-#include "components/macros.h"
+#include "tervak/components/macros.h"
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

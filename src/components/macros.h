@@ -4,8 +4,8 @@
 
 #include <functional>
 
-#include "common/sql_parser.h"
-#include "runtime/component.h"
+#include "tervak/common/sql_parser.h"
+#include "tervak/runtime/component.h"
 
 namespace tervak {
 

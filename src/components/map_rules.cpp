@@ -1,4 +1,4 @@
-#include "components/map_rules.h"
+#include "tervak/components/map_rules.h"
 
 namespace tervak {
 

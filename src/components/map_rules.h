@@ -4,8 +4,8 @@
 
 #include <functional>
 
-#include "components/field_type_infos.h"
-#include "typemap/map_rules.h"
+#include "tervak/components/field_type_infos.h"
+#include "tervak/typemap/map_rules.h"
 
 namespace tervak {
 

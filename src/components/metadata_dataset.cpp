@@ -1,6 +1,6 @@
-#include "components/metadata_dataset.h"
+#include "tervak/components/metadata_dataset.h"
 
-#include "components/implicit_use.h"
+#include "tervak/components/implicit_use.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "components/connection.h"
-#include "provider/metadata.h"
-#include "recordstore/mem_data_set.h"
+#include "tervak/components/connection.h"
+#include "tervak/provider/metadata.h"
+#include "tervak/recordstore/mem_data_set.h"
 
 namespace tervak {
 

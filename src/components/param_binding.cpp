@@ -1,9 +1,9 @@
 // TCustomDASQL: between the parameters and the provider's descriptions of them.
 #include <cmath>
 
-#include "components/dataset.h"
-#include "runtime/format_settings.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "components/params.h"
+#include "tervak/components/params.h"
 
 #include <cmath>
 
-#include "components/dataset.h"
-#include "runtime/hex.h"
+#include "tervak/components/dataset.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

@@ -5,9 +5,9 @@
 // the element. A value given to a parameter without a type gives it one.
 #pragma once
 
-#include "components/da_types.h"
-#include "runtime/fields.h"
-#include "runtime/strings.h"
+#include "tervak/components/da_types.h"
+#include "tervak/runtime/fields.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

@@ -3,9 +3,9 @@
 // A lock lives in a transaction: in the one that is there, behind a savepoint, or in one that is started for
 // it. While cached changes wait, a pessimistic lock keeps a transaction or savepoint of its own around all of
 // them.
-#include "components/updater.h"
+#include "tervak/components/updater.h"
 
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

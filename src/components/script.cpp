@@ -1,4 +1,4 @@
-#include "components/script.h"
+#include "tervak/components/script.h"
 
 namespace tervak {
 

@@ -16,8 +16,8 @@
 
 #include <atomic>
 
-#include "components/dataset.h"
-#include "components/script_processor.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/script_processor.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "components/script_processor.h"
+#include "tervak/components/script_processor.h"
 
-#include "components/script.h"
+#include "tervak/components/script.h"
 
 namespace tervak {
 

@@ -2,8 +2,8 @@
 // that the delimiter does not end, and the commands that never reach the server.
 #pragma once
 
-#include "common/sql_parser.h"
-#include "components/params.h"
+#include "tervak/common/sql_parser.h"
+#include "tervak/components/params.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "provider/provider_types.h"
-#include "runtime/strings.h"
+#include "tervak/provider/provider_types.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

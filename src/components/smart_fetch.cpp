@@ -1,11 +1,11 @@
-#include "components/smart_fetch.h"
+#include "tervak/components/smart_fetch.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "components/dataset.h"
-#include "components/updater.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/components/updater.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

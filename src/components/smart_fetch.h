@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "components/da_types.h"
-#include "provider/record_set.h"
-#include "runtime/fields.h"
+#include "tervak/components/da_types.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/runtime/fields.h"
 
 namespace tervak {
 

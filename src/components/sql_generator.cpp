@@ -1,10 +1,10 @@
-#include "components/sql_generator.h"
+#include "tervak/components/sql_generator.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "common/sql_text.h"
-#include "components/dataset.h"
+#include "tervak/common/sql_text.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

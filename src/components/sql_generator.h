@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/da_types.h"
-#include "provider/record_set.h"
+#include "tervak/components/da_types.h"
+#include "tervak/provider/record_set.h"
 
 namespace tervak {
 

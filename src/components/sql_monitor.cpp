@@ -1,7 +1,7 @@
-#include "components/sql_monitor.h"
+#include "tervak/components/sql_monitor.h"
 
-#include "common/memory.h"
-#include "components/dataset.h"
+#include "tervak/common/memory.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

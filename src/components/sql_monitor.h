@@ -4,10 +4,10 @@
 // class alone is never told: an application uses a descendant that knows which one it is (TUniSQLMonitor).
 #pragma once
 
-#include "components/da_types.h"
-#include "components/trace_client.h"
-#include "provider/connection_pool.h"
-#include "runtime/handler.h"
+#include "tervak/components/da_types.h"
+#include "tervak/components/trace_client.h"
+#include "tervak/provider/connection_pool.h"
+#include "tervak/runtime/handler.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "components/sql_statement.h"
+#include "tervak/components/sql_statement.h"
 
-#include "components/dataset.h"
-#include "recordstore/application_hooks.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

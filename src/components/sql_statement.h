@@ -1,9 +1,9 @@
 #pragma once
 
-#include "components/connection.h"
-#include "components/macros.h"
-#include "components/params.h"
-#include "runtime/strings.h"
+#include "tervak/components/connection.h"
+#include "tervak/components/macros.h"
+#include "tervak/components/params.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

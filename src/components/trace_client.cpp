@@ -1,13 +1,13 @@
-#include "components/trace_client.h"
+#include "tervak/components/trace_client.h"
 
 #include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
 
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
-#include "runtime/threads.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 

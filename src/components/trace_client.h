@@ -14,7 +14,7 @@
 #include <optional>
 #include <thread>
 
-#include "transport/vio.h"
+#include "tervak/transport/vio.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "components/transaction.h"
+#include "tervak/components/transaction.h"
 
 #include <algorithm>
 
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

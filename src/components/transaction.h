@@ -2,9 +2,9 @@
 
 #include <map>
 
-#include "components/implicit_use.h"
-#include "components/sql_monitor.h"
-#include "provider/connection.h"
+#include "tervak/components/implicit_use.h"
+#include "tervak/components/sql_monitor.h"
+#include "tervak/provider/connection.h"
 
 namespace tervak {
 

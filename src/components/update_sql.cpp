@@ -1,6 +1,6 @@
-#include "components/update_sql.h"
+#include "tervak/components/update_sql.h"
 
-#include "components/updater.h"
+#include "tervak/components/updater.h"
 
 namespace tervak {
 

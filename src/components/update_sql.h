@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

@@ -1,11 +1,11 @@
 // TDADataSetUpdater: the choice of statements, and running them.
-#include "components/updater.h"
+#include "tervak/components/updater.h"
 
 #include <algorithm>
 
-#include "components/access_utils.h"
-#include "components/update_sql.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/access_utils.h"
+#include "tervak/components/update_sql.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -3,8 +3,8 @@
 #include <array>
 #include <optional>
 
-#include "components/da_types.h"
-#include "recordstore/data_set_service.h"
+#include "tervak/components/da_types.h"
+#include "tervak/recordstore/data_set_service.h"
 
 namespace tervak {
 

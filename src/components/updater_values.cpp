@@ -3,11 +3,11 @@
 #include <cmath>
 #include <cstring>
 
-#include "common/memory.h"
-#include "common/variant_equal.h"
-#include "components/access_utils.h"
-#include "components/updater.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/memory.h"
+#include "tervak/common/variant_equal.h"
+#include "tervak/components/access_utils.h"
+#include "tervak/components/updater.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "crypto/logon_keys.h"
+#include "tervak/crypto/logon_keys.h"
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "crypto/random.h"
-#include "runtime/hex.h"
-#include "runtime/text.h"
+#include "tervak/crypto/random.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

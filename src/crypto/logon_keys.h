@@ -17,7 +17,7 @@
 #include <array>
 #include <span>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

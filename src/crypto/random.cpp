@@ -1,8 +1,8 @@
-#include "crypto/random.h"
+#include "tervak/crypto/random.h"
 
 #include <openssl/rand.h>
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

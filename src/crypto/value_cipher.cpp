@@ -1,4 +1,4 @@
-#include "crypto/value_cipher.h"
+#include "tervak/crypto/value_cipher.h"
 
 #include <openssl/core_names.h>
 #include <openssl/crypto.h>
@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

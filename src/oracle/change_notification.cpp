@@ -1,9 +1,9 @@
-#include "oracle/change_notification.h"
+#include "tervak/oracle/change_notification.h"
 
 #include <map>
 
-#include "oranet/oci_text.h"
-#include "runtime/threads.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 

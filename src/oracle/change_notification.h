@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "oracle/oci_connection.h"
+#include "tervak/oracle/oci_connection.h"
 
 namespace tervak {
 

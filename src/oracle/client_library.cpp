@@ -1,4 +1,4 @@
-#include "oracle/client_library.h"
+#include "tervak/oracle/client_library.h"
 
 #include <dlfcn.h>
 
@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <set>
 
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 
@@ -82,7 +82,7 @@ TClientLibrary::TClientLibrary(const String& home) {
 #define OCI_ENTRY(name, ...)                         \
   if (void* const function = dlsym(FLibrary, #name)) \
     FAPI.name = reinterpret_cast<decltype(FAPI.name)::Function>(function);
-#include "oranet/oci_entries.inc"
+#include "tervak/oranet/oci_entries.inc"
 #undef OCI_ENTRY
 }
 

@@ -3,8 +3,8 @@
 // No header of such a library is used: the signatures in oranet/oci_entries.inc follow the published interface.
 #pragma once
 
-#include "oranet/oci_api.h"
-#include "runtime/types.h"
+#include "tervak/oranet/oci_api.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -4,9 +4,9 @@
 #include <numeric>
 #include <set>
 
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_sql_info.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_sql_info.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "oracle/oci_command.h"
-#include "oranet/charset_names.h"
-#include "oranet/oci_text.h"
-#include "oranet/value_buffer.h"
-#include "recordstore/blob.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

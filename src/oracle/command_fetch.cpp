@@ -1,7 +1,7 @@
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oranet/charset_names.h"
-#include "oranet/value_buffer.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

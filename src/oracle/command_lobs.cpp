@@ -3,9 +3,9 @@
 // An input value goes to the server before the statement, in a temporary LOB (prTemporaryLobUpdate), or after
 // it: then the statement returns the locator of the row's LOB, and the value is written into that. A place behind
 // RETURNING ... INTO always means the latter.
-#include "oracle/oci_command.h"
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_lob.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_lob.h"
 
 namespace tervak {
 

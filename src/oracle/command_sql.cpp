@@ -1,8 +1,8 @@
 // The parameters that a statement names, and the text that calls a stored procedure.
-#include "oracle/oci_command.h"
-#include "oracle/oci_sql_info.h"
-#include "oranet/ora_parser.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oranet/ora_parser.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // From a value's type code to the type that the call interface takes, and from a column to a type code.
-#include "oracle/oci_command.h"
-#include "oracle/ora_value.h"
-#include "oranet/value_buffer.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

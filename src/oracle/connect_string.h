@@ -1,6 +1,6 @@
 #pragma once
 
-#include "oracle/oci_connection.h"
+#include "tervak/oracle/oci_connection.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "oracle/oci_connection.h"
-#include "provider/option_table.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/provider/option_table.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

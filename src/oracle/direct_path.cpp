@@ -1,18 +1,18 @@
-#include "oracle/direct_path.h"
+#include "tervak/oracle/direct_path.h"
 
 #include <algorithm>
 #include <charconv>
 
-#include "oracle/oci_sql_info.h"
-#include "oracle/ora_date.h"
-#include "oracle/ora_time.h"
-#include "oranet/charset_names.h"
-#include "oranet/oci_text.h"
-#include "oranet/value_buffer.h"
-#include "recordstore/blob.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/ora_date.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // Loads rows past the SQL engine: a client library turns arrays of values into blocks of the table.
 #pragma once
 
-#include "oracle/oci_connection.h"
-#include "provider/loader.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/provider/loader.h"
 
 namespace tervak {
 

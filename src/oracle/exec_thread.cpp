@@ -1,6 +1,6 @@
-#include "oracle/exec_thread.h"
+#include "tervak/oracle/exec_thread.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -5,8 +5,8 @@
 #include <functional>
 #include <thread>
 
-#include "runtime/exceptions.h"
-#include "runtime/threads.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 

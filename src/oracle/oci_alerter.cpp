@@ -1,9 +1,9 @@
-#include "oracle/oci_alerter.h"
+#include "tervak/oracle/oci_alerter.h"
 
 #include <algorithm>
 
-#include "provider/option_table.h"
-#include "runtime/scoped_value.h"
+#include "tervak/provider/option_table.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "oracle/oci_command.h"
-#include "provider/alerter.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/provider/alerter.h"
 
 namespace tervak {
 

@@ -1,14 +1,14 @@
-#include "oracle/oci_command.h"
+#include "tervak/oracle/oci_command.h"
 
-#include "oracle/change_notification.h"
-#include "oracle/oci_sql_info.h"
-#include "oracle/ora_data_types.h"
-#include "oracle/sql_line_breaks.h"
-#include "oranet/oci_text.h"
-#include "oranet/ora_parser.h"
-#include "provider/option_table.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
+#include "tervak/oracle/change_notification.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/sql_line_breaks.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/ora_parser.h"
+#include "tervak/provider/option_table.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

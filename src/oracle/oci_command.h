@@ -1,9 +1,9 @@
 #pragma once
 
-#include "oracle/oci_connection.h"
-#include "oracle/ora_cursor.h"
-#include "oracle/ora_param_desc.h"
-#include "runtime/scoped_value.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/oracle/ora_cursor.h"
+#include "tervak/oracle/ora_param_desc.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,19 +1,19 @@
-#include "oracle/oci_connection.h"
+#include "tervak/oracle/oci_connection.h"
 
 #include <algorithm>
 
-#include "oracle/change_notification.h"
-#include "oracle/oci_alerter.h"
-#include "oracle/oci_command.h"
-#include "oracle/oci_loader.h"
-#include "oracle/oci_metadata.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_transaction.h"
-#include "oracle/ora_object.h"
-#include "oranet/oci_text.h"
-#include "oranet/value_buffer.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
+#include "tervak/oracle/change_notification.h"
+#include "tervak/oracle/oci_alerter.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_loader.h"
+#include "tervak/oracle/oci_metadata.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_transaction.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

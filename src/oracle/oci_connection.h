@@ -2,10 +2,10 @@
 
 #include <array>
 
-#include "oracle/exec_thread.h"
-#include "oracle/ora_error.h"
-#include "oracle/ora_properties.h"
-#include "provider/connection.h"
+#include "tervak/oracle/exec_thread.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/provider/connection.h"
 
 namespace tervak {
 

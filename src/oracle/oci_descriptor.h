@@ -1,6 +1,6 @@
 #pragma once
 
-#include "oracle/oracle_home.h"
+#include "tervak/oracle/oracle_home.h"
 
 namespace tervak {
 

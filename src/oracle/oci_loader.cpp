@@ -1,9 +1,9 @@
-#include "oracle/oci_loader.h"
+#include "tervak/oracle/oci_loader.h"
 
 #include <algorithm>
 
-#include "oracle/oci_sql_info.h"
-#include "provider/record_set.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/provider/record_set.h"
 
 namespace tervak {
 

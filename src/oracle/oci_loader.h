@@ -1,9 +1,9 @@
 #pragma once
 
-#include "oracle/direct_path.h"
-#include "oracle/oci_command.h"
-#include "oracle/session_zone.h"
-#include "provider/loader.h"
+#include "tervak/oracle/direct_path.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/session_zone.h"
+#include "tervak/provider/loader.h"
 
 namespace tervak {
 

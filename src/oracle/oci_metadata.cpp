@@ -1,8 +1,8 @@
-#include "oracle/oci_metadata.h"
+#include "tervak/oracle/oci_metadata.h"
 
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_sql_info.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_sql_info.h"
 
 namespace tervak {
 

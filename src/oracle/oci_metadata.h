@@ -1,6 +1,6 @@
 #pragma once
 
-#include "provider/metadata.h"
+#include "tervak/provider/metadata.h"
 
 namespace tervak {
 

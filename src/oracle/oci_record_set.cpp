@@ -1,7 +1,7 @@
-#include "oracle/oci_record_set.h"
+#include "tervak/oracle/oci_record_set.h"
 
-#include "oracle/oci_command.h"
-#include "runtime/scoped_value.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

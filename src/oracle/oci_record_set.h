@@ -1,12 +1,12 @@
 #pragma once
 
-#include "oracle/exact_values.h"
-#include "oracle/exec_thread.h"
-#include "oracle/ora_cursor.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
-#include "oracle/session_zone.h"
-#include "provider/record_set.h"
+#include "tervak/oracle/exact_values.h"
+#include "tervak/oracle/exec_thread.h"
+#include "tervak/oracle/ora_cursor.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oracle/session_zone.h"
+#include "tervak/provider/record_set.h"
 
 namespace tervak {
 

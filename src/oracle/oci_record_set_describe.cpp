@@ -1,14 +1,14 @@
 // From the columns of a cursor to fields.
 #include <cmath>
 
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_sql_info.h"
-#include "oranet/oci_text.h"
-#include "oranet/ora_parser.h"
-#include "oranet/value_buffer.h"
-#include "oratypes/number.h"
-#include "runtime/scoped_value.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/ora_parser.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/oratypes/number.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

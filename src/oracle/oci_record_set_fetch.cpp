@@ -4,18 +4,18 @@
 // fetch buffer: a row of slots for each record of a block, each slot for a column.
 #include <algorithm>
 
-#include "common/memory.h"
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/ora_date.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_number.h"
-#include "oracle/ora_time.h"
-#include "oracle/ora_value.h"
-#include "oranet/charset_names.h"
-#include "oranet/value_buffer.h"
-#include "oratypes/datetime_format.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/ora_date.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/oratypes/datetime_format.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 

@@ -1,13 +1,13 @@
 // The types that Oracle's values have in records, and their conversions.
-#include "common/memory.h"
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/ora_date.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_number.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
-#include "oratypes/zones.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/ora_date.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oratypes/zones.h"
 
 namespace tervak {
 

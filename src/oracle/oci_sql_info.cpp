@@ -1,8 +1,8 @@
-#include "oracle/oci_sql_info.h"
+#include "tervak/oracle/oci_sql_info.h"
 
-#include "oracle/safe_names.h"
-#include "oranet/ora_parser.h"
-#include "runtime/text.h"
+#include "tervak/oracle/safe_names.h"
+#include "tervak/oranet/ora_parser.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // Oracle's rules for names in SQL.
 #pragma once
 
-#include "provider/sql_info.h"
+#include "tervak/provider/sql_info.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "oracle/oci_transaction.h"
+#include "tervak/oracle/oci_transaction.h"
 
-#include "oracle/oci_connection.h"
-#include "oracle/safe_names.h"
-#include "provider/option_table.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/oracle/safe_names.h"
+#include "tervak/provider/option_table.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

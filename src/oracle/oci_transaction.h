@@ -1,8 +1,8 @@
 #pragma once
 
-#include "oracle/ora_error.h"
-#include "provider/transaction.h"
-#include "runtime/types.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/provider/transaction.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

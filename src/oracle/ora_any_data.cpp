@@ -1,9 +1,9 @@
-#include "common/memory.h"
-#include "oracle/ora_error.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
-#include "oranet/any_data.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oranet/any_data.h"
 
 namespace tervak {
 

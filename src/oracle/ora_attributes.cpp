@@ -1,9 +1,9 @@
 // The attributes of objects: as plain values, and in the form that they have in records.
-#include "common/memory.h"
-#include "oracle/ora_date.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
-#include "runtime/hex.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/ora_date.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

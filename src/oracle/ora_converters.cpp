@@ -1,11 +1,11 @@
 // What map rules may do with Oracle's columns: the types to fetch them as, and converters of the values that
 // are objects.
-#include "common/memory.h"
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_number.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
-#include "typemap/put_number.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/typemap/put_number.h"
 
 namespace tervak {
 

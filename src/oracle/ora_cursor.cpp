@@ -1,8 +1,8 @@
-#include "oracle/ora_cursor.h"
+#include "tervak/oracle/ora_cursor.h"
 
 #include <algorithm>
 
-#include "oranet/oci_text.h"
+#include "tervak/oranet/oci_text.h"
 
 namespace tervak {
 

@@ -2,9 +2,9 @@
 
 #include <atomic>
 
-#include "oracle/ora_error.h"
-#include "oracle/ora_value.h"
-#include "provider/command.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/provider/command.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "oracle/ora_data_types.h"
+#include "tervak/oracle/ora_data_types.h"
 
-#include "oranet/value_buffer.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // Oracle's own type codes: of values in records, and of columns in map rules and messages.
 #pragma once
 
-#include "recordstore/data_types.h"
-#include "typemap/map_rules.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/typemap/map_rules.h"
 
 namespace tervak {
 

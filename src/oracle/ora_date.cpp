@@ -1,4 +1,4 @@
-#include "oracle/ora_date.h"
+#include "tervak/oracle/ora_date.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 // no date raise EConvertError.
 #pragma once
 
-#include "runtime/datetime.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 

@@ -1,11 +1,11 @@
-#include "oracle/ora_error.h"
+#include "tervak/oracle/ora_error.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // From the status of a call to an exception.
 #pragma once
 
-#include "oracle/oracle_home.h"
-#include "oranet/net_error.h"
-#include "provider/errors.h"
+#include "tervak/oracle/oracle_home.h"
+#include "tervak/oranet/net_error.h"
+#include "tervak/provider/errors.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "oracle/ora_error.h"
-#include "oracle/ora_lob.h"
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,13 +1,13 @@
-#include "oracle/ora_lob.h"
+#include "tervak/oracle/ora_lob.h"
 
 #include <algorithm>
 
-#include "common/encoding.h"
-#include "common/memory.h"
-#include "oracle/ora_error.h"
-#include "oranet/charset_names.h"
-#include "oranet/net_descriptors.h"
-#include "oranet/value_buffer.h"
+#include "tervak/common/encoding.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

@@ -6,10 +6,10 @@
 
 #include <functional>
 
-#include "oracle/oci_descriptor.h"
-#include "oracle/ora_error.h"
-#include "oracle/ora_value.h"
-#include "recordstore/compressed_blob.h"
+#include "tervak/oracle/oci_descriptor.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/recordstore/compressed_blob.h"
 
 namespace tervak {
 

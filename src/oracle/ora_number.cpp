@@ -1,4 +1,4 @@
-#include "oracle/ora_number.h"
+#include "tervak/oracle/ora_number.h"
 
 #include <algorithm>
 #include <cmath>

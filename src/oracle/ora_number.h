@@ -1,8 +1,8 @@
 #pragma once
 
-#include "oracle/ora_value.h"
-#include "oratypes/number.h"
-#include "runtime/variant.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/oratypes/number.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

@@ -1,10 +1,10 @@
-#include "oracle/ora_object.h"
+#include "tervak/oracle/ora_object.h"
 
 #include <algorithm>
 
-#include "oracle/ora_error.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_time.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_time.h"
 
 namespace tervak {
 

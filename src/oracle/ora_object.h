@@ -6,14 +6,14 @@
 
 #include <map>
 
-#include "oracle/ora_number.h"
-#include "oracle/ora_object_type.h"
-#include "oracle/ora_value.h"
-#include "oranet/net_object.h"
-#include "oratypes/datetime_value.h"
-#include "recordstore/blob.h"
-#include "runtime/datetime.h"
-#include "runtime/variant.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_object_type.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/oranet/net_object.h"
+#include "tervak/oratypes/datetime_value.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

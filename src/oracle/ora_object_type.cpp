@@ -1,9 +1,9 @@
-#include "oracle/ora_object_type.h"
+#include "tervak/oracle/ora_object_type.h"
 
-#include "common/memory.h"
-#include "oracle/oci_sql_info.h"
-#include "oracle/ora_error.h"
-#include "oranet/oci_text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oranet/oci_text.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_error.h"
-#include "oranet/net_session.h"
-#include "recordstore/object_type.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oranet/net_session.h"
+#include "tervak/recordstore/object_type.h"
 
 namespace tervak {
 

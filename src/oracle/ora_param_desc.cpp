@@ -1,13 +1,13 @@
 // The storage of parameters, and what the command binds.
-#include "oracle/ora_param_desc.h"
+#include "tervak/oracle/ora_param_desc.h"
 
-#include "common/memory.h"
-#include "oracle/oci_command.h"
-#include "oracle/ora_error.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_number.h"
-#include "oracle/ora_object.h"
-#include "oranet/value_buffer.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

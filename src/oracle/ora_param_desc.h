@@ -1,10 +1,10 @@
 #pragma once
 
-#include "oracle/ora_data_types.h"
-#include "oracle/oracle_home.h"
-#include "oracle/session_zone.h"
-#include "provider/param_desc.h"
-#include "recordstore/object_type.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/oracle_home.h"
+#include "tervak/oracle/session_zone.h"
+#include "tervak/provider/param_desc.h"
+#include "tervak/recordstore/object_type.h"
 
 namespace tervak {
 

@@ -1,14 +1,14 @@
 // The values of parameters.
-#include "common/memory.h"
-#include "oracle/ora_date.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_number.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_param_desc.h"
-#include "oracle/ora_time.h"
-#include "oranet/value_buffer.h"
-#include "provider/command.h"
-#include "recordstore/line_breaks.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/ora_date.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_param_desc.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/provider/command.h"
+#include "tervak/recordstore/line_breaks.h"
 
 namespace tervak {
 

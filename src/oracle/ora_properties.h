@@ -1,7 +1,7 @@
 // The numbers of Oracle's own options, on top of those of provider_types.h.
 #pragma once
 
-#include "provider/provider_types.h"
+#include "tervak/provider/provider_types.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "oracle/oci_sql_info.h"
-#include "oracle/ora_error.h"
-#include "oracle/ora_object.h"
-#include "oranet/object_calls.h"
-#include "runtime/hex.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oranet/object_calls.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "oracle/ora_time.h"
+#include "tervak/oracle/ora_time.h"
 
-#include "oracle/ora_error.h"
-#include "oranet/oci_text.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 

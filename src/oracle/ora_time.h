@@ -3,11 +3,11 @@
 
 #include <variant>
 
-#include "oracle/oci_descriptor.h"
-#include "oracle/ora_value.h"
-#include "oranet/net_time.h"
-#include "runtime/datetime.h"
-#include "runtime/variant.h"
+#include "tervak/oracle/oci_descriptor.h"
+#include "tervak/oracle/ora_value.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

@@ -1,13 +1,13 @@
-#include "oracle/ora_value.h"
+#include "tervak/oracle/ora_value.h"
 
 #include <array>
 
-#include "oracle/ora_cursor.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_number.h"
-#include "oracle/ora_object.h"
-#include "oracle/ora_time.h"
-#include "oranet/value_buffer.h"
+#include "tervak/oracle/ora_cursor.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

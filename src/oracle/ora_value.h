@@ -2,8 +2,8 @@
 // what a parameter stores, and the object that holds it where it is more than plain memory.
 #pragma once
 
-#include "oracle/ora_data_types.h"
-#include "oracle/oracle_home.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/oracle_home.h"
 
 namespace tervak {
 

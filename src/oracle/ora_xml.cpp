@@ -1,7 +1,7 @@
-#include "oracle/ora_error.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_object.h"
-#include "oranet/object_calls.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/oranet/object_calls.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "oracle/oracle_home.h"
+#include "tervak/oracle/oracle_home.h"
 
-#include "oracle/client_library.h"
-#include "oracle/oci_descriptor.h"
-#include "oracle/ora_error.h"
-#include "oranet/charset_names.h"
-#include "oranet/value_buffer.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
+#include "tervak/oracle/client_library.h"
+#include "tervak/oracle/oci_descriptor.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

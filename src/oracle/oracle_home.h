@@ -6,10 +6,10 @@
 #include <map>
 #include <memory>
 
-#include "oranet/oci_api.h"
-#include "runtime/object.h"
-#include "runtime/threads.h"
-#include "runtime/types.h"
+#include "tervak/oranet/oci_api.h"
+#include "tervak/runtime/object.h"
+#include "tervak/runtime/threads.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_sql_info.h"
-#include "oracle/ora_object.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/ora_object.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "oracle/record_text.h"
+#include "tervak/oracle/record_text.h"
 
-#include "common/memory.h"
-#include "oratypes/datetime_bytes.h"
-#include "runtime/format_settings.h"
+#include "tervak/common/memory.h"
+#include "tervak/oratypes/datetime_bytes.h"
+#include "tervak/runtime/format_settings.h"
 
 namespace tervak {
 

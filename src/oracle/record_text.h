@@ -2,7 +2,7 @@
 // write many rows: UTF-8, without a text in between.
 #pragma once
 
-#include "oracle/oci_record_set.h"
+#include "tervak/oracle/oci_record_set.h"
 
 namespace tervak {
 

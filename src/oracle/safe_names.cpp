@@ -1,10 +1,10 @@
-#include "oracle/safe_names.h"
+#include "tervak/oracle/safe_names.h"
 
 #include <unicode/uchar.h>
 
 #include <algorithm>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

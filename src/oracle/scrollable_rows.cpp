@@ -1,8 +1,8 @@
 // A query whose cursor goes back, too (prScrollableCursor): one block of its rows is here, the others are fetched
 // again when somebody goes there. Records have their rows' positions as order.
-#include "oracle/oci_command.h"
-#include "oracle/oci_record_set.h"
-#include "runtime/scoped_value.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // What a connection tells a new session, and what it asks of the server.
-#include "oracle/oci_command.h"
-#include "oracle/oci_sql_info.h"
-#include "oracle/safe_names.h"
-#include "oranet/charset_names.h"
-#include "oranet/oci_text.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/safe_names.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/oci_text.h"
 
 namespace tervak {
 

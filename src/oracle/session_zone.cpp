@@ -1,9 +1,9 @@
-#include "oracle/session_zone.h"
+#include "tervak/oracle/session_zone.h"
 
-#include "oracle/ora_time.h"
-#include "oratypes/zones.h"
-#include "provider/command.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oratypes/zones.h"
+#include "tervak/provider/command.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "oratypes/datetime_value.h"
-#include "provider/connection.h"
-#include "runtime/variant.h"
+#include "tervak/oratypes/datetime_value.h"
+#include "tervak/provider/connection.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "oracle/sql_line_breaks.h"
+#include "tervak/oracle/sql_line_breaks.h"
 
 namespace tervak {
 

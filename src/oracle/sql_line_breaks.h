@@ -2,7 +2,7 @@
 // LF, but for those inside literals, which are data.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

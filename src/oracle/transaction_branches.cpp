@@ -1,11 +1,11 @@
 // Distributed transactions: a branch in each session, by way of a client library.
 #include <algorithm>
 
-#include "common/memory.h"
-#include "oracle/oci_connection.h"
-#include "oracle/oci_transaction.h"
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/oracle/oci_transaction.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "oranet/answer.h"
+#include "tervak/oranet/answer.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -29,7 +29,7 @@
 
 #include <optional>
 
-#include "oranet/row_set.h"
+#include "tervak/oranet/row_set.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "oranet/any_data.h"
+#include "tervak/oranet/any_data.h"
 
-#include "oranet/object_calls.h"
-#include "runtime/text.h"
+#include "tervak/oranet/object_calls.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -4,7 +4,7 @@
 // take the value out and put one in, so reading and setting are calls.
 #pragma once
 
-#include "oranet/net_object.h"
+#include "tervak/oranet/net_object.h"
 
 namespace tervak {
 

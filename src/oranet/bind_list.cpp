@@ -1,13 +1,13 @@
-#include "oranet/bind_list.h"
+#include "tervak/oranet/bind_list.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "oranet/object_image.h"
-#include "oranet/ordered_float.h"
-#include "oranet/value_types.h"
-#include "oratypes/number.h"
-#include "runtime/text.h"
+#include "tervak/oranet/object_image.h"
+#include "tervak/oranet/ordered_float.h"
+#include "tervak/oranet/value_types.h"
+#include "tervak/oratypes/number.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

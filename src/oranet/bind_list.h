@@ -3,9 +3,9 @@
 
 #include <functional>
 
-#include "oranet/answer.h"
-#include "oranet/message_writer.h"
-#include "oranet/ttc_session.h"
+#include "tervak/oranet/answer.h"
+#include "tervak/oranet/message_writer.h"
+#include "tervak/oranet/ttc_session.h"
 
 namespace tervak {
 

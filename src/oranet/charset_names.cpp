@@ -1,8 +1,8 @@
-#include "oranet/charset_names.h"
+#include "tervak/oranet/charset_names.h"
 
-#include "oranet/oci_text.h"
-#include "oranet/value_buffer.h"
-#include "runtime/text.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

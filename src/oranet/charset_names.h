@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/encoding.h"
+#include "tervak/common/encoding.h"
 
 namespace tervak {
 

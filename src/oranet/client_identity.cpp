@@ -1,4 +1,4 @@
-#include "oranet/client_identity.h"
+#include "tervak/oranet/client_identity.h"
 
 #include <errno.h>
 #include <pwd.h>

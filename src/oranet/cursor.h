@@ -5,7 +5,7 @@
 #include <map>
 #include <memory>
 
-#include "oranet/value_buffer.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

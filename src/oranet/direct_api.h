@@ -2,7 +2,7 @@
 // operation of them; a handle of the wrong class gives OCI_INVALID_HANDLE.
 #pragma once
 
-#include "oranet/net_handle.h"
+#include "tervak/oranet/net_handle.h"
 
 namespace tervak {
 

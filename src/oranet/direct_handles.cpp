@@ -1,7 +1,7 @@
-#include "common/memory.h"
-#include "oranet/direct_api.h"
-#include "oranet/net_descriptors.h"
-#include "oranet/net_statement.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/direct_api.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/oranet/net_statement.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "oranet/direct_api.h"
-#include "oranet/net_descriptors.h"
-#include "oranet/oci_text.h"
+#include "tervak/oranet/direct_api.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/oranet/oci_text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "common/memory.h"
-#include "oranet/direct_api.h"
-#include "oranet/net_statement.h"
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/direct_api.h"
+#include "tervak/oranet/net_statement.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "oranet/lob_blocks.h"
+#include "tervak/oranet/lob_blocks.h"
 
-#include "runtime/scoped_value.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

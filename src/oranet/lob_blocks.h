@@ -2,7 +2,7 @@
 // may refuse them, and they do not tell the character set of a text.
 #pragma once
 
-#include "oranet/ttc_session.h"
+#include "tervak/oranet/ttc_session.h"
 
 namespace tervak {
 

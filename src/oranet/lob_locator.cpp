@@ -1,8 +1,8 @@
-#include "oranet/lob_locator.h"
+#include "tervak/oranet/lob_locator.h"
 
 #include <unicode/utf8.h>
 
-#include "oranet/charset_names.h"
+#include "tervak/oranet/charset_names.h"
 
 namespace tervak {
 

@@ -16,7 +16,7 @@
 #include <optional>
 #include <span>
 
-#include "common/encoding.h"
+#include "tervak/common/encoding.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "oranet/message_reader.h"
+#include "tervak/oranet/message_reader.h"
 
 #include <cstring>
 #include <limits>
 
-#include "common/memory.h"
-#include "oranet/rowid_text.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/rowid_text.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

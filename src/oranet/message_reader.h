@@ -32,8 +32,8 @@
 #include <limits>
 #include <span>
 
-#include "oranet/cursor.h"
-#include "oranet/packet_stream.h"
+#include "tervak/oranet/cursor.h"
+#include "tervak/oranet/packet_stream.h"
 
 namespace tervak {
 

@@ -3,9 +3,9 @@
 
 #include <span>
 
-#include "common/memory.h"
-#include "oranet/protocol_settings.h"
-#include "oranet/wire_buffer.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/protocol_settings.h"
+#include "tervak/oranet/wire_buffer.h"
 
 namespace tervak {
 

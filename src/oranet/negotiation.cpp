@@ -1,4 +1,4 @@
-#include "oranet/negotiation.h"
+#include "tervak/oranet/negotiation.h"
 
 #include <algorithm>
 

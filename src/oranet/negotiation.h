@@ -16,8 +16,8 @@
 // Unproven: the capability of marked requests, which only 23ai was seen to have.
 #pragma once
 
-#include "oranet/message_reader.h"
-#include "oranet/message_writer.h"
+#include "tervak/oranet/message_reader.h"
+#include "tervak/oranet/message_writer.h"
 
 namespace tervak {
 

@@ -1,13 +1,13 @@
-#include "oranet/net_descriptors.h"
+#include "tervak/oranet/net_descriptors.h"
 
 #include <algorithm>
 
-#include "common/memory.h"
-#include "oranet/charset_names.h"
-#include "oranet/lob_locator.h"
-#include "oranet/net_statement.h"
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/lob_locator.h"
+#include "tervak/oranet/net_statement.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

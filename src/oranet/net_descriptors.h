@@ -1,7 +1,7 @@
 // Descriptors of values: ROWID, LOB locator, string. Times and intervals: net_time.h.
 #pragma once
 
-#include "oranet/net_session.h"
+#include "tervak/oranet/net_session.h"
 
 namespace tervak {
 

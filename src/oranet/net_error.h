@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

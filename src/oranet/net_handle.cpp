@@ -1,11 +1,11 @@
-#include "oranet/net_handle.h"
+#include "tervak/oranet/net_handle.h"
 
 #include <algorithm>
 
-#include "common/memory.h"
-#include "oranet/net_error.h"
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/net_error.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

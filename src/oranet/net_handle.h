@@ -4,8 +4,8 @@
 
 #include <exception>
 
-#include "oranet/oci_api.h"
-#include "runtime/types.h"
+#include "tervak/oranet/oci_api.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "oranet/net_object.h"
+#include "tervak/oranet/net_object.h"
 
-#include "common/memory.h"
-#include "oranet/net_time.h"
-#include "oranet/object_image.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/oranet/object_image.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -7,9 +7,9 @@
 #include <cstring>
 #include <deque>
 
-#include "oranet/net_descriptors.h"
-#include "oranet/net_type.h"
-#include "oratypes/number.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/oranet/net_type.h"
+#include "tervak/oratypes/number.h"
 
 namespace tervak {
 

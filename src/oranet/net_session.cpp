@@ -1,9 +1,9 @@
-#include "oranet/net_session.h"
+#include "tervak/oranet/net_session.h"
 
-#include "common/memory.h"
-#include "oranet/charset_names.h"
-#include "oranet/oci_text.h"
-#include "transport/io_handler.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/transport/io_handler.h"
 
 namespace tervak {
 

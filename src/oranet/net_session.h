@@ -3,8 +3,8 @@
 #include <map>
 #include <mutex>
 
-#include "oranet/net_type.h"
-#include "oranet/ttc_session.h"
+#include "tervak/oranet/net_type.h"
+#include "tervak/oranet/ttc_session.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "oranet/net_statement.h"
+#include "tervak/oranet/net_statement.h"
 
 #include <algorithm>
 
-#include "common/memory.h"
-#include "oranet/net_descriptors.h"
-#include "oranet/text_query.h"
-#include "oranet/value_types.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/oranet/text_query.h"
+#include "tervak/oranet/value_types.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "oranet/net_session.h"
-#include "oranet/net_value.h"
-#include "oranet/sql_scan.h"
+#include "tervak/oranet/net_session.h"
+#include "tervak/oranet/net_value.h"
+#include "tervak/oranet/sql_scan.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // Descriptors of times and intervals.
 #pragma once
 
-#include "oranet/net_handle.h"
-#include "oratypes/datetime_value.h"
-#include "oratypes/interval.h"
+#include "tervak/oranet/net_handle.h"
+#include "tervak/oratypes/datetime_value.h"
+#include "tervak/oratypes/interval.h"
 
 namespace tervak {
 

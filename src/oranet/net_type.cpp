@@ -1,11 +1,11 @@
-#include "oranet/net_type.h"
+#include "tervak/oranet/net_type.h"
 
-#include "common/memory.h"
-#include "oranet/net_error.h"
-#include "oranet/net_session.h"
-#include "oranet/text_query.h"
-#include "runtime/hex.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/net_error.h"
+#include "tervak/oranet/net_session.h"
+#include "tervak/oranet/text_query.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

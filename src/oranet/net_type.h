@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "oranet/net_handle.h"
+#include "tervak/oranet/net_handle.h"
 
 namespace tervak {
 

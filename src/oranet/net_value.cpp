@@ -1,15 +1,15 @@
-#include "oranet/net_value.h"
+#include "tervak/oranet/net_value.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "common/memory.h"
-#include "oranet/charset_names.h"
-#include "oranet/lob_locator.h"
-#include "oranet/net_object.h"
-#include "oranet/net_statement.h"
-#include "oranet/net_time.h"
-#include "oranet/object_image.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/lob_locator.h"
+#include "tervak/oranet/net_object.h"
+#include "tervak/oranet/net_statement.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/oranet/object_image.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // Binds and defines: the caller's buffers, and the values in them that are not plain memory.
 #pragma once
 
-#include "oranet/net_handle.h"
-#include "oranet/temporal_text.h"
-#include "oranet/value_buffer.h"
+#include "tervak/oranet/net_handle.h"
+#include "tervak/oranet/temporal_text.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

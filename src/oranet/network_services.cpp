@@ -1,8 +1,8 @@
-#include "oranet/network_services.h"
+#include "tervak/oranet/network_services.h"
 
-#include "crypto/random.h"
-#include "oranet/packet_stream.h"
-#include "runtime/text.h"
+#include "tervak/crypto/random.h"
+#include "tervak/oranet/packet_stream.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,6 +1,6 @@
-#include "oranet/object_calls.h"
+#include "tervak/oranet/object_calls.h"
 
-#include "oranet/net_statement.h"
+#include "tervak/oranet/net_statement.h"
 
 namespace tervak {
 

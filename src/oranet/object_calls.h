@@ -1,8 +1,8 @@
 // Blocks of PL/SQL with values of object types, for what only the server can do with them.
 #pragma once
 
-#include "oranet/net_object.h"
-#include "oranet/net_value.h"
+#include "tervak/oranet/net_object.h"
+#include "tervak/oranet/net_value.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "oranet/object_image.h"
+#include "tervak/oranet/object_image.h"
 
 #include <array>
 
-#include "common/encoding.h"
-#include "common/memory.h"
-#include "oranet/net_object.h"
-#include "oranet/net_time.h"
-#include "oranet/ordered_float.h"
+#include "tervak/common/encoding.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/net_object.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/oranet/ordered_float.h"
 
 namespace tervak {
 

@@ -19,7 +19,7 @@
 #include <memory>
 #include <span>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -12,8 +12,8 @@
 
 #include <utility>
 
-#include "oranet/oci_constants.h"
-#include "runtime/exceptions.h"
+#include "tervak/oranet/oci_constants.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 
@@ -55,7 +55,7 @@ using TOCIDefineCallback = int32_t (*)(void* context, OCIHandle define, uint32_t
 
 struct TOCI8API {
 #define OCI_ENTRY(name, ...) TOCIEntry<__VA_ARGS__> name;
-#include "oranet/oci_entries.inc"
+#include "tervak/oranet/oci_entries.inc"
 #undef OCI_ENTRY
 };
 

@@ -1,10 +1,10 @@
-#include "oranet/oci_text.h"
+#include "tervak/oranet/oci_text.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "runtime/format_settings.h"
-#include "runtime/text.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,8 +1,8 @@
-#include "oranet/ora_parser.h"
+#include "tervak/oranet/ora_parser.h"
 
 #include <algorithm>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

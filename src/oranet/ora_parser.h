@@ -1,7 +1,7 @@
 // The lexer for Oracle's SQL and PL/SQL, and the one for connect descriptors.
 #pragma once
 
-#include "common/sql_parser.h"
+#include "tervak/common/sql_parser.h"
 
 namespace tervak {
 

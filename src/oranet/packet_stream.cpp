@@ -1,11 +1,11 @@
-#include "oranet/packet_stream.h"
+#include "tervak/oranet/packet_stream.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 
-#include "runtime/text.h"
-#include "transport/io_handler.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/io_handler.h"
 
 namespace tervak {
 namespace {

@@ -31,10 +31,10 @@
 #include <optional>
 #include <span>
 
-#include "oranet/net_error.h"
-#include "oranet/protocol_settings.h"
-#include "oranet/wire_buffer.h"
-#include "transport/vio.h"
+#include "tervak/oranet/net_error.h"
+#include "tervak/oranet/protocol_settings.h"
+#include "tervak/oranet/wire_buffer.h"
+#include "tervak/transport/vio.h"
 
 namespace tervak {
 

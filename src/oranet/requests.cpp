@@ -1,4 +1,4 @@
-#include "oranet/requests.h"
+#include "tervak/oranet/requests.h"
 
 #include <algorithm>
 

@@ -26,8 +26,8 @@
 // and freeing; vector 9 of blocks; defines above level 6.
 #pragma once
 
-#include "oranet/bind_list.h"
-#include "oranet/message_writer.h"
+#include "tervak/oranet/bind_list.h"
+#include "tervak/oranet/message_writer.h"
 
 namespace tervak {
 

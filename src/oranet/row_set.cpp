@@ -1,11 +1,11 @@
-#include "oranet/row_set.h"
+#include "tervak/oranet/row_set.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "oranet/lob_locator.h"
-#include "oratypes/datetime_bytes.h"
-#include "oratypes/zones.h"
+#include "tervak/oranet/lob_locator.h"
+#include "tervak/oratypes/datetime_bytes.h"
+#include "tervak/oratypes/zones.h"
 
 namespace tervak {
 

@@ -2,7 +2,7 @@
 // converted when the caller fetches them, column by column.
 #pragma once
 
-#include "oranet/value_decoder.h"
+#include "tervak/oranet/value_decoder.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "oranet/rowid_text.h"
+#include "tervak/oranet/rowid_text.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "oranet/server_address.h"
+#include "tervak/oranet/server_address.h"
 
 #include <algorithm>
 
-#include "oranet/client_identity.h"
-#include "runtime/text.h"
+#include "tervak/oranet/client_identity.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -2,7 +2,7 @@
 //   (DESCRIPTION=(ADDRESS_LIST=(ADDRESS=(PROTOCOL=TCP)(HOST=h)(PORT=1521))...)(CONNECT_DATA=(SERVICE_NAME=s)))
 #pragma once
 
-#include "oranet/server_info.h"
+#include "tervak/oranet/server_info.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "oranet/server_info.h"
+#include "tervak/oranet/server_info.h"
 
 #include <algorithm>
 #include <array>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

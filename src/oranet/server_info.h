@@ -1,7 +1,7 @@
 // The short server string: [protocol://]host[:port][:sid | /service | :SID=sid | :SN=service].
 #pragma once
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "oranet/sql_scan.h"
+#include "tervak/oranet/sql_scan.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // What the client must know of a statement's text: its kind and its placeholders.
 #pragma once
 
-#include "oranet/oci_constants.h"
-#include "runtime/types.h"
+#include "tervak/oranet/oci_constants.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

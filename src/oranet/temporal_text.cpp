@@ -1,7 +1,7 @@
-#include "oranet/temporal_text.h"
+#include "tervak/oranet/temporal_text.h"
 
-#include "oranet/value_types.h"
-#include "oratypes/interval.h"
+#include "tervak/oranet/value_types.h"
+#include "tervak/oratypes/interval.h"
 
 namespace tervak {
 

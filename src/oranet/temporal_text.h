@@ -1,8 +1,8 @@
 // Dates, times and intervals for callers who want text: as the server would write them in this session.
 #pragma once
 
-#include "oranet/cursor.h"
-#include "oratypes/datetime_format.h"
+#include "tervak/oranet/cursor.h"
+#include "tervak/oratypes/datetime_format.h"
 
 namespace tervak {
 

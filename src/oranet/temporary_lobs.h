@@ -6,7 +6,7 @@
 #include <memory>
 #include <set>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

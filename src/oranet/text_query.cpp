@@ -1,6 +1,6 @@
-#include "oranet/text_query.h"
+#include "tervak/oranet/text_query.h"
 
-#include "runtime/scoped_value.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

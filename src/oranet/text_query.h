@@ -1,6 +1,6 @@
 #pragma once
 
-#include "oranet/ttc_session.h"
+#include "tervak/oranet/ttc_session.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "oranet/ttc_session.h"
+#include "tervak/oranet/ttc_session.h"
 
 #include <time.h>
 #include <unistd.h>
@@ -6,22 +6,22 @@
 #include <algorithm>
 #include <cstring>
 
-#include "crypto/logon_keys.h"
-#include "oranet/client_identity.h"
-#include "oranet/lob_blocks.h"
-#include "oranet/lob_locator.h"
-#include "oranet/negotiation.h"
-#include "oranet/network_services.h"
-#include "oranet/protocol_settings.h"
-#include "oranet/requests.h"
-#include "oranet/server_address.h"
-#include "oranet/temporary_lobs.h"
-#include "oranet/value_types.h"
-#include "oratypes/zones.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
-#include "transport/io_handler.h"
+#include "tervak/crypto/logon_keys.h"
+#include "tervak/oranet/client_identity.h"
+#include "tervak/oranet/lob_blocks.h"
+#include "tervak/oranet/lob_locator.h"
+#include "tervak/oranet/negotiation.h"
+#include "tervak/oranet/network_services.h"
+#include "tervak/oranet/protocol_settings.h"
+#include "tervak/oranet/requests.h"
+#include "tervak/oranet/server_address.h"
+#include "tervak/oranet/temporary_lobs.h"
+#include "tervak/oranet/value_types.h"
+#include "tervak/oratypes/zones.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/io_handler.h"
 
 namespace tervak {
 namespace {

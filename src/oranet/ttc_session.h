@@ -7,10 +7,10 @@
 #include <memory>
 #include <optional>
 
-#include "oranet/cursor.h"
-#include "oranet/net_error.h"
-#include "oranet/row_set.h"
-#include "transport/transport_options.h"
+#include "tervak/oranet/cursor.h"
+#include "tervak/oranet/net_error.h"
+#include "tervak/oranet/row_set.h"
+#include "tervak/transport/transport_options.h"
 
 namespace tervak {
 

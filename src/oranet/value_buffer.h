@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

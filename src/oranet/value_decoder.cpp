@@ -1,4 +1,4 @@
-#include "oranet/value_decoder.h"
+#include "tervak/oranet/value_decoder.h"
 
 #include <unicode/utf8.h>
 
@@ -9,15 +9,15 @@
 #include <cstring>
 #include <limits>
 
-#include "oranet/answer.h"
-#include "oranet/charset_names.h"
-#include "oranet/lob_locator.h"
-#include "oranet/ordered_float.h"
-#include "oranet/rowid_text.h"
-#include "oratypes/datetime_value.h"
-#include "oratypes/number.h"
-#include "runtime/hex.h"
-#include "runtime/text.h"
+#include "tervak/oranet/answer.h"
+#include "tervak/oranet/charset_names.h"
+#include "tervak/oranet/lob_locator.h"
+#include "tervak/oranet/ordered_float.h"
+#include "tervak/oranet/rowid_text.h"
+#include "tervak/oratypes/datetime_value.h"
+#include "tervak/oratypes/number.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

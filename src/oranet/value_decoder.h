@@ -23,7 +23,7 @@
 // takes a whole column of rows at a time.
 #pragma once
 
-#include "oranet/message_reader.h"
+#include "tervak/oranet/message_reader.h"
 
 namespace tervak {
 

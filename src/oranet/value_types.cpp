@@ -1,4 +1,4 @@
-#include "oranet/value_types.h"
+#include "tervak/oranet/value_types.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "oranet/value_buffer.h"
+#include "tervak/oranet/value_buffer.h"
 
 namespace tervak {
 

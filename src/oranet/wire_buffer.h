@@ -4,7 +4,7 @@
 #include <new>
 #include <utility>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "oratypes/datetime_bytes.h"
+#include "tervak/oratypes/datetime_bytes.h"
 
-#include "runtime/datetime.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 

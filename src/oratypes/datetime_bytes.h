@@ -14,7 +14,7 @@
 
 #include <span>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "oratypes/datetime_format.h"
+#include "tervak/oratypes/datetime_format.h"
 
 #include <algorithm>
 #include <cstdlib>

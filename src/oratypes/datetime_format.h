@@ -6,8 +6,8 @@
 
 #include <optional>
 
-#include "oratypes/datetime_value.h"
-#include "runtime/datetime.h"
+#include "tervak/oratypes/datetime_value.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 

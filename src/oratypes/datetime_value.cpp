@@ -1,11 +1,11 @@
-#include "oratypes/datetime_value.h"
+#include "tervak/oratypes/datetime_value.h"
 
 #include <algorithm>
 #include <cstdlib>
 
-#include "oratypes/datetime_format.h"
-#include "oratypes/zones.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/oratypes/datetime_format.h"
+#include "tervak/oratypes/zones.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "oratypes/datetime_bytes.h"
-#include "runtime/format_settings.h"
+#include "tervak/oratypes/datetime_bytes.h"
+#include "tervak/runtime/format_settings.h"
 
 namespace tervak {
 

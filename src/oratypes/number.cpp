@@ -1,11 +1,11 @@
-#include "oratypes/number.h"
+#include "tervak/oratypes/number.h"
 
 #include <algorithm>
 #include <array>
 #include <charconv>
 #include <cmath>
 
-#include "common/decimals.h"
+#include "tervak/common/decimals.h"
 
 namespace tervak {
 namespace {

@@ -10,7 +10,7 @@
 
 #include <span>
 
-#include "runtime/numbers.h"
+#include "tervak/runtime/numbers.h"
 
 namespace tervak {
 

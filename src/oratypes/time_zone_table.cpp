@@ -1,5 +1,5 @@
 // Made by scripts/make-time-zone-table from the zone data 2025b: do not edit.
-#include "oratypes/time_zone_table.h"
+#include "tervak/oratypes/time_zone_table.h"
 
 namespace tervak {
 

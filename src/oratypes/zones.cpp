@@ -1,11 +1,11 @@
-#include "oratypes/zones.h"
+#include "tervak/oratypes/zones.h"
 
 #include <algorithm>
 #include <array>
 
-#include "oratypes/datetime_bytes.h"
-#include "oratypes/time_zone_table.h"
-#include "runtime/datetime.h"
+#include "tervak/oratypes/datetime_bytes.h"
+#include "tervak/oratypes/time_zone_table.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 namespace {

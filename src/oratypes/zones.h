@@ -8,7 +8,7 @@
 
 #include <span>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

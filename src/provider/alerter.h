@@ -1,7 +1,7 @@
 #pragma once
 
-#include "provider/connection.h"
-#include "runtime/strings.h"
+#include "tervak/provider/connection.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "provider/command.h"
+#include "tervak/provider/command.h"
 
-#include "provider/connection.h"
+#include "tervak/provider/connection.h"
 
 namespace tervak {
 

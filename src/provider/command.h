@@ -1,9 +1,9 @@
 #pragma once
 
-#include "provider/param_desc.h"
-#include "provider/sql_info.h"
-#include "runtime/handler.h"
-#include "typemap/map_rules.h"
+#include "tervak/provider/param_desc.h"
+#include "tervak/provider/sql_info.h"
+#include "tervak/runtime/handler.h"
+#include "tervak/typemap/map_rules.h"
 
 namespace tervak {
 

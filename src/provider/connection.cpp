@@ -1,8 +1,8 @@
-#include "provider/connection.h"
+#include "tervak/provider/connection.h"
 
-#include "provider/alerter.h"
-#include "provider/option_table.h"
-#include "runtime/scoped_value.h"
+#include "tervak/provider/alerter.h"
+#include "tervak/provider/option_table.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "provider/command.h"
-#include "provider/transaction.h"
-#include "transport/io_handler.h"
-#include "transport/transport_options.h"
+#include "tervak/provider/command.h"
+#include "tervak/provider/transaction.h"
+#include "tervak/transport/io_handler.h"
+#include "tervak/transport/transport_options.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "provider/connection_pool.h"
+#include "tervak/provider/connection_pool.h"
 
 #include <algorithm>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

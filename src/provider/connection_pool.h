@@ -9,7 +9,7 @@
 #include <deque>
 #include <map>
 
-#include "provider/connection.h"
+#include "tervak/provider/connection.h"
 
 namespace tervak {
 

@@ -9,12 +9,12 @@
 // Ciphers, hashes and their keys are those of crypto/value_cipher.h. Of text the UTF-8 form is encrypted, and
 // the bytes above are stored as Base64, which every character set takes: it begins with "TvkCrypt". Blanks
 // behind it, as fixed-length columns add them, mean nothing. Empty values are not encrypted.
-#include "provider/encryptor.h"
+#include "tervak/provider/encryptor.h"
 
 #include <algorithm>
 
-#include "crypto/random.h"
-#include "crypto/value_cipher.h"
+#include "tervak/crypto/random.h"
+#include "tervak/crypto/value_cipher.h"
 
 namespace tervak {
 

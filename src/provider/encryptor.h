@@ -2,8 +2,8 @@
 
 #include <optional>
 
-#include "provider/param_desc.h"
-#include "runtime/component.h"
+#include "tervak/provider/param_desc.h"
+#include "tervak/runtime/component.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "provider/provider_types.h"
+#include "tervak/provider/provider_types.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 // Fields that the database has in encrypted form.
 
-#include "provider/record_set.h"
+#include "tervak/provider/record_set.h"
 
 namespace tervak {
 

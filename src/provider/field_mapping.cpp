@@ -1,8 +1,8 @@
 // Fields that are shown as another type than they are stored in.
 
-#include "common/memory.h"
-#include "provider/record_set.h"
-#include "runtime/hex.h"
+#include "tervak/common/memory.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

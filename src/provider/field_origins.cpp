@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "provider/record_set.h"
-#include "runtime/dataset.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "provider/loader.h"
+#include "tervak/provider/loader.h"
 
-#include "provider/record_set.h"
-#include "runtime/hex.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "provider/connection.h"
-#include "recordstore/object_type.h"
+#include "tervak/provider/connection.h"
+#include "tervak/recordstore/object_type.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "provider/metadata.h"
+#include "tervak/provider/metadata.h"
 
-#include "common/memory.h"
+#include "tervak/common/memory.h"
 
 namespace tervak {
 

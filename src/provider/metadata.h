@@ -1,6 +1,6 @@
 #pragma once
 
-#include "provider/record_set.h"
+#include "tervak/provider/record_set.h"
 
 namespace tervak {
 

@@ -4,7 +4,7 @@
 #include <span>
 #include <variant>
 
-#include "runtime/variant.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

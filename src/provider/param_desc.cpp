@@ -1,8 +1,8 @@
-#include "provider/param_desc.h"
+#include "tervak/provider/param_desc.h"
 
-#include "provider/connection.h"
-#include "recordstore/field_type_map.h"
-#include "runtime/fields.h"
+#include "tervak/provider/connection.h"
+#include "tervak/recordstore/field_type_map.h"
+#include "tervak/runtime/fields.h"
 
 namespace tervak {
 

@@ -3,9 +3,9 @@
 
 #include <functional>
 
-#include "provider/provider_types.h"
-#include "recordstore/blob.h"
-#include "recordstore/data_types.h"
+#include "tervak/provider/provider_types.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/recordstore/data_types.h"
 
 namespace tervak {
 

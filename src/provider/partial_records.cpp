@@ -1,6 +1,6 @@
 // Records of which only a part was fetched at first.
-#include "common/variant_equal.h"
-#include "provider/record_set.h"
+#include "tervak/common/variant_equal.h"
+#include "tervak/provider/record_set.h"
 
 namespace tervak {
 

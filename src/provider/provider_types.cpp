@@ -1,6 +1,6 @@
-#include "provider/provider_types.h"
+#include "tervak/provider/provider_types.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -2,8 +2,8 @@
 // enumerations.
 #pragma once
 
-#include "runtime/exceptions.h"
-#include "runtime/variant.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

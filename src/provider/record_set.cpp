@@ -1,8 +1,8 @@
-#include "provider/record_set.h"
+#include "tervak/provider/record_set.h"
 
 #include <algorithm>
 
-#include "common/memory.h"
+#include "tervak/common/memory.h"
 
 namespace tervak {
 

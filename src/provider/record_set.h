@@ -3,10 +3,10 @@
 #include <atomic>
 #include <span>
 
-#include "common/memory.h"
-#include "provider/connection.h"
-#include "provider/encryptor.h"
-#include "recordstore/mem_data.h"
+#include "tervak/common/memory.h"
+#include "tervak/provider/connection.h"
+#include "tervak/provider/encryptor.h"
+#include "tervak/recordstore/mem_data.h"
 
 namespace tervak {
 

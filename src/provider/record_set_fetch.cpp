@@ -1,8 +1,8 @@
 // How rows get from a provider's cursor into the record store, a block at a time.
 
-#include "common/memory.h"
-#include "provider/record_set.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/memory.h"
+#include "tervak/provider/record_set.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

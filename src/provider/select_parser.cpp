@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "common/sql_text.h"
-#include "provider/sql_info.h"
-#include "runtime/text.h"
+#include "tervak/common/sql_text.h"
+#include "tervak/provider/sql_info.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "provider/sql_info.h"
+#include "tervak/provider/sql_info.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // A provider's rules for names in SQL text, and the tables and columns that a SELECT names.
 #pragma once
 
-#include "common/sql_parser.h"
-#include "runtime/strings.h"
+#include "tervak/common/sql_parser.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

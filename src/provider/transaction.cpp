@@ -1,8 +1,8 @@
-#include "provider/transaction.h"
+#include "tervak/provider/transaction.h"
 
 #include <algorithm>
 
-#include "provider/connection.h"
+#include "tervak/provider/connection.h"
 
 namespace tervak {
 

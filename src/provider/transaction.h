@@ -3,8 +3,8 @@
 #include <functional>
 #include <vector>
 
-#include "provider/errors.h"
-#include "runtime/threads.h"
+#include "tervak/provider/errors.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 

@@ -3,8 +3,8 @@
 
 #include <functional>
 
-#include "runtime/exceptions.h"
-#include "runtime/types.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "recordstore/blob.h"
+#include "tervak/recordstore/blob.h"
 
-#include "common/encoding.h"
-#include "common/memory.h"
+#include "tervak/common/encoding.h"
+#include "tervak/common/memory.h"
 
 namespace tervak {
 

@@ -2,8 +2,8 @@
 // share. Positions and sizes count bytes.
 #pragma once
 
-#include "runtime/streams.h"
-#include "runtime/variant.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
-#include "common/memory.h"
-#include "recordstore/blob.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/blob.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "recordstore/blob_stream.h"
+#include "tervak/recordstore/blob_stream.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "recordstore/bool_parser.h"
+#include "tervak/recordstore/bool_parser.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // The lexer for filter expressions, constraints and lists of sort columns.
 #pragma once
 
-#include "common/parser.h"
+#include "tervak/common/parser.h"
 
 namespace tervak {
 

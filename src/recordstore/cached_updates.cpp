@@ -7,8 +7,8 @@
 #include <atomic>
 #include <cstring>
 
-#include "common/memory.h"
-#include "recordstore/mem_data.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/mem_data.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "recordstore/compressed_blob.h"
+#include "tervak/recordstore/compressed_blob.h"
 
-#include "common/compress.h"
-#include "common/memory.h"
+#include "tervak/common/compress.h"
+#include "tervak/common/memory.h"
 
 namespace tervak {
 

@@ -6,7 +6,7 @@
 //   20   n  zlib stream of the plain value
 #pragma once
 
-#include "recordstore/blob.h"
+#include "tervak/recordstore/blob.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "recordstore/condition.h"
+#include "tervak/recordstore/condition.h"
 
-#include "recordstore/bool_parser.h"
-#include "recordstore/data.h"
+#include "tervak/recordstore/bool_parser.h"
+#include "tervak/recordstore/data.h"
 
 namespace tervak {
 

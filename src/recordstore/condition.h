@@ -3,8 +3,8 @@
 
 #include <unordered_set>
 
-#include "recordstore/field_desc.h"
-#include "runtime/variant.h"
+#include "tervak/recordstore/field_desc.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

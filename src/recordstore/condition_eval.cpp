@@ -1,10 +1,10 @@
 // What the expressions of filters and constraints mean for a record.
 #include <algorithm>
 
-#include "recordstore/condition.h"
-#include "recordstore/data.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
+#include "tervak/recordstore/condition.h"
+#include "tervak/recordstore/data.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -15,12 +15,12 @@
 #include <functional>
 #include <optional>
 
-#include "recordstore/compressed_blob.h"
-#include "recordstore/field_desc.h"
-#include "recordstore/object_type.h"
-#include "recordstore/string_heap.h"
-#include "runtime/held_object.h"
-#include "runtime/update_status.h"
+#include "tervak/recordstore/compressed_blob.h"
+#include "tervak/recordstore/field_desc.h"
+#include "tervak/recordstore/object_type.h"
+#include "tervak/recordstore/string_heap.h"
+#include "tervak/runtime/held_object.h"
+#include "tervak/runtime/update_status.h"
 
 namespace tervak {
 

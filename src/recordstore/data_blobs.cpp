@@ -1,8 +1,8 @@
 // The large values of a record, as a dataset's blob streams see them: in bytes of the form that the caller
 // works with, which need not be the blob's own.
-#include "common/encoding.h"
-#include "common/memory.h"
-#include "recordstore/data.h"
+#include "tervak/common/encoding.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/data.h"
 
 namespace tervak {
 

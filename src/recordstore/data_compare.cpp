@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "common/memory.h"
-#include "recordstore/data.h"
-#include "recordstore/integer_values.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/data.h"
+#include "tervak/recordstore/integer_values.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "recordstore/data_set_service.h"
+#include "tervak/recordstore/data_set_service.h"
 
-#include "common/decimals.h"
-#include "recordstore/mem_data_set.h"
-#include "recordstore/xml_writer.h"
-#include "runtime/hex.h"
+#include "tervak/common/decimals.h"
+#include "tervak/recordstore/mem_data_set.h"
+#include "tervak/recordstore/xml_writer.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

@@ -2,9 +2,9 @@
 // classes its fields have, and how a column looks in an XML export. Layers above derive their own.
 #pragma once
 
-#include "recordstore/field_desc.h"
-#include "runtime/fields.h"
-#include "runtime/update_status.h"
+#include "tervak/recordstore/field_desc.h"
+#include "tervak/runtime/fields.h"
+#include "tervak/runtime/update_status.h"
 
 namespace tervak {
 

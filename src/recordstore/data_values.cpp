@@ -1,13 +1,13 @@
 // Reading and writing the fields of a record.
 #include <cmath>
 
-#include "common/decimals.h"
-#include "common/memory.h"
-#include "recordstore/condition.h"
-#include "recordstore/data.h"
-#include "recordstore/integer_values.h"
-#include "recordstore/line_breaks.h"
-#include "runtime/fields.h"
+#include "tervak/common/decimals.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/condition.h"
+#include "tervak/recordstore/data.h"
+#include "tervak/recordstore/integer_values.h"
+#include "tervak/recordstore/line_breaks.h"
+#include "tervak/runtime/fields.h"
 
 namespace tervak {
 

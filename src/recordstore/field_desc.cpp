@@ -1,8 +1,8 @@
-#include "recordstore/field_desc.h"
+#include "tervak/recordstore/field_desc.h"
 
-#include "common/memory.h"
-#include "recordstore/object_type.h"
-#include "runtime/datetime.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/object_type.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 

@@ -3,9 +3,9 @@
 
 #include <unordered_map>
 
-#include "recordstore/data_types.h"
-#include "runtime/object.h"
-#include "runtime/text.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/runtime/object.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "recordstore/field_type_map.h"
+#include "tervak/recordstore/field_type_map.h"
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

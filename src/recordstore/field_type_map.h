@@ -1,8 +1,8 @@
 // How the record store's data types appear as field types.
 #pragma once
 
-#include "recordstore/data_types.h"
-#include "runtime/field_types.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/runtime/field_types.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "common/memory.h"
-#include "recordstore/data_types.h"
-#include "runtime/exceptions.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "recordstore/line_breaks.h"
+#include "tervak/recordstore/line_breaks.h"
 
-#include "common/memory.h"
-#include "runtime/text.h"
+#include "tervak/common/memory.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

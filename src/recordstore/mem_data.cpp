@@ -1,10 +1,10 @@
-#include "recordstore/mem_data.h"
+#include "tervak/recordstore/mem_data.h"
 
 #include <atomic>
 
-#include "common/memory.h"
-#include "recordstore/condition.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/condition.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

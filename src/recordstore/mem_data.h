@@ -5,8 +5,8 @@
 // Order 0. An item's FilterState keeps the filters' verdict until the record or the filters change.
 #pragma once
 
-#include "recordstore/data.h"
-#include "recordstore/record_blocks.h"
+#include "tervak/recordstore/data.h"
+#include "tervak/recordstore/record_blocks.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // TMemDataSet: the store, opening and closing, record buffers, moving.
-#include "recordstore/mem_data_set.h"
+#include "tervak/recordstore/mem_data_set.h"
 
 #include <cstring>
 
-#include "recordstore/condition.h"
+#include "tervak/recordstore/condition.h"
 
 namespace tervak {
 

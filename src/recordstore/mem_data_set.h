@@ -4,12 +4,12 @@
 // A record buffer is the store's record (data.h), its calculated area and a TRecordInfo.
 #pragma once
 
-#include "recordstore/data_set_service.h"
-#include "recordstore/data_set_settings.h"
-#include "recordstore/field_type_map.h"
-#include "recordstore/mem_data.h"
-#include "recordstore/timer.h"
-#include "runtime/dataset.h"
+#include "tervak/recordstore/data_set_service.h"
+#include "tervak/recordstore/data_set_settings.h"
+#include "tervak/recordstore/field_type_map.h"
+#include "tervak/recordstore/mem_data.h"
+#include "tervak/recordstore/timer.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

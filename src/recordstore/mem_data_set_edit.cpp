@@ -1,8 +1,8 @@
 // TMemDataSet: edits, and cached updates on their way to the updater.
 #include <algorithm>
 
-#include "recordstore/mem_data_set.h"
-#include "runtime/scoped_value.h"
+#include "tervak/recordstore/mem_data_set.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
 // TMemDataSet: from the store's columns to field definitions and fields, and the fields' values.
 #include <cmath>
 
-#include "common/memory.h"
-#include "recordstore/blob_stream.h"
-#include "recordstore/mem_data_set.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/blob_stream.h"
+#include "tervak/recordstore/mem_data_set.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // TMemDataSet: filters, and following a master.
-#include "common/variant_equal.h"
-#include "recordstore/mem_data_set.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/variant_equal.h"
+#include "tervak/recordstore/mem_data_set.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

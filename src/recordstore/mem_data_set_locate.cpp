@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "common/memory.h"
-#include "recordstore/mem_data_set.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/mem_data_set.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "recordstore/object_type.h"
+#include "tervak/recordstore/object_type.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

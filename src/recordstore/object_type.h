@@ -1,9 +1,9 @@
 // Types with attributes, and values of them. A provider derives its own.
 #pragma once
 
-#include "recordstore/data_types.h"
-#include "runtime/object.h"
-#include "runtime/types.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/runtime/object.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "recordstore/record_blocks.h"
+#include "tervak/recordstore/record_blocks.h"
 
-#include "common/memory.h"
-#include "runtime/exceptions.h"
+#include "tervak/common/memory.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

@@ -4,8 +4,8 @@
 
 #include <set>
 
-#include "runtime/types.h"
-#include "runtime/update_status.h"
+#include "tervak/runtime/types.h"
+#include "tervak/runtime/update_status.h"
 
 namespace tervak {
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "recordstore/bool_parser.h"
-#include "recordstore/mem_data.h"
+#include "tervak/recordstore/bool_parser.h"
+#include "tervak/recordstore/mem_data.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "recordstore/string_heap.h"
+#include "tervak/recordstore/string_heap.h"
 
-#include "common/memory.h"
-#include "runtime/exceptions.h"
+#include "tervak/common/memory.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

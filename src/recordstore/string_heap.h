@@ -11,7 +11,7 @@
 #include <memory>
 #include <mutex>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

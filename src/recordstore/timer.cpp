@@ -1,6 +1,6 @@
-#include "recordstore/timer.h"
+#include "tervak/recordstore/timer.h"
 
-#include "runtime/threads.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "runtime/component.h"
-#include "runtime/handler.h"
+#include "tervak/runtime/component.h"
+#include "tervak/runtime/handler.h"
 
 namespace tervak {
 

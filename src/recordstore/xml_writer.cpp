@@ -1,4 +1,4 @@
-#include "recordstore/xml_writer.h"
+#include "tervak/recordstore/xml_writer.h"
 
 namespace tervak {
 

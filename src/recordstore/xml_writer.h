@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

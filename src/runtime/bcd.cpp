@@ -2,7 +2,7 @@
 #include <charconv>
 #include <cmath>
 
-#include "runtime/numbers.h"
+#include "tervak/runtime/numbers.h"
 
 namespace tervak {
 namespace {

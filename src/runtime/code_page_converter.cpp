@@ -1,9 +1,9 @@
-#include "runtime/code_page_converter.h"
+#include "tervak/runtime/code_page_converter.h"
 
 #include <algorithm>
 #include <map>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

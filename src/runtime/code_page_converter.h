@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

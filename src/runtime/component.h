@@ -7,8 +7,8 @@
 
 #include <functional>
 
-#include "runtime/held_object.h"
-#include "runtime/text.h"
+#include "tervak/runtime/held_object.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "runtime/data_link.h"
+#include "tervak/runtime/data_link.h"
 
 #include <algorithm>
 
-#include "runtime/dataset.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

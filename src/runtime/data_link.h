@@ -1,7 +1,7 @@
 // How others follow a dataset: a data source names the dataset, and links hang on the source.
 #pragma once
 
-#include "runtime/component.h"
+#include "tervak/runtime/component.h"
 
 namespace tervak {
 

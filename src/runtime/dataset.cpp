@@ -1,8 +1,8 @@
-#include "runtime/dataset.h"
+#include "tervak/runtime/dataset.h"
 
 #include <algorithm>
 
-#include "runtime/scoped_value.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -7,10 +7,10 @@
 
 #include <climits>
 
-#include "runtime/data_link.h"
-#include "runtime/field_defs.h"
-#include "runtime/fields.h"
-#include "runtime/update_status.h"
+#include "tervak/runtime/data_link.h"
+#include "tervak/runtime/field_defs.h"
+#include "tervak/runtime/fields.h"
+#include "tervak/runtime/update_status.h"
 
 namespace tervak {
 

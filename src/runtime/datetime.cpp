@@ -1,4 +1,4 @@
-#include "runtime/datetime.h"
+#include "tervak/runtime/datetime.h"
 
 #include <algorithm>
 #include <atomic>

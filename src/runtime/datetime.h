@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <optional>
 
-#include "runtime/format_settings.h"
-#include "runtime/numbers.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/numbers.h"
 
 namespace tervak {
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 #include <cstdio>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -5,7 +5,7 @@
 #include <exception>
 #include <functional>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "runtime/field_defs.h"
+#include "tervak/runtime/field_defs.h"
 
-#include "runtime/dataset.h"
+#include "tervak/runtime/dataset.h"
 
 namespace tervak {
 

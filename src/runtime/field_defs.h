@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "runtime/field_types.h"
-#include "runtime/text.h"
+#include "tervak/runtime/field_types.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

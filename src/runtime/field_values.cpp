@@ -5,9 +5,9 @@
 #include <cstring>
 #include <utility>
 
-#include "runtime/dataset.h"
-#include "runtime/hex.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/runtime/dataset.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 

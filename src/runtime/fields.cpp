@@ -1,7 +1,7 @@
-#include "runtime/fields.h"
+#include "tervak/runtime/fields.h"
 
-#include "runtime/dataset.h"
-#include "runtime/hex.h"
+#include "tervak/runtime/dataset.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 

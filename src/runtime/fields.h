@@ -21,11 +21,11 @@
 #include <span>
 #include <unordered_map>
 
-#include "runtime/component.h"
-#include "runtime/field_types.h"
-#include "runtime/handler.h"
-#include "runtime/streams.h"
-#include "runtime/variant.h"
+#include "tervak/runtime/component.h"
+#include "tervak/runtime/field_types.h"
+#include "tervak/runtime/handler.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

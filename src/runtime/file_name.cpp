@@ -1,8 +1,8 @@
-#include "runtime/file_name.h"
+#include "tervak/runtime/file_name.h"
 
 #include <unicode/utf8.h>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -2,7 +2,7 @@
 // character is U+DC00 plus the byte, so that the name finds its file again.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "runtime/held_object.h"
+#include "tervak/runtime/held_object.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "runtime/held_object.h"
+#include "tervak/runtime/held_object.h"
 
 #include <memory>
 #include <vector>
 
-#include "runtime/threads.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 

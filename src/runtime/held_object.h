@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "runtime/object.h"
+#include "tervak/runtime/object.h"
 
 namespace tervak {
 

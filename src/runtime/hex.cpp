@@ -1,8 +1,8 @@
-#include "runtime/hex.h"
+#include "tervak/runtime/hex.h"
 
 #include <algorithm>
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

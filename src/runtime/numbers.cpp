@@ -1,4 +1,4 @@
-#include "runtime/numbers.h"
+#include "tervak/runtime/numbers.h"
 
 #include <algorithm>
 #include <charconv>

@@ -4,8 +4,8 @@
 #include <compare>
 #include <optional>
 
-#include "runtime/format_settings.h"
-#include "runtime/text.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

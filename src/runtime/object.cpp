@@ -1,10 +1,10 @@
-#include "runtime/object.h"
+#include "tervak/runtime/object.h"
 
 #include <cxxabi.h>
 
 #include <cstdlib>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -10,7 +10,7 @@
 #include <typeinfo>
 #include <utility>
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "runtime/streams.h"
+#include "tervak/runtime/streams.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <cstring>
 
-#include "runtime/file_name.h"
-#include "runtime/text.h"
+#include "tervak/runtime/file_name.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

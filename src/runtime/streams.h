@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

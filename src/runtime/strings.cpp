@@ -1,8 +1,8 @@
-#include "runtime/strings.h"
+#include "tervak/runtime/strings.h"
 
 #include <algorithm>
 
-#include "runtime/streams.h"
+#include "tervak/runtime/streams.h"
 
 namespace tervak {
 

@@ -4,8 +4,8 @@
 
 #include <functional>
 
-#include "runtime/object.h"
-#include "runtime/text.h"
+#include "tervak/runtime/object.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

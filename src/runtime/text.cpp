@@ -1,4 +1,4 @@
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 #include <unicode/uchar.h>
 #include <unicode/ucol.h>
@@ -9,7 +9,7 @@
 #include <atomic>
 #include <cstring>
 
-#include "runtime/code_page_converter.h"
+#include "tervak/runtime/code_page_converter.h"
 
 namespace tervak {
 namespace {

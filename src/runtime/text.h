@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

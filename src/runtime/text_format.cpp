@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "runtime/numbers.h"
-#include "runtime/text.h"
+#include "tervak/runtime/numbers.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <thread>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "runtime/timestamp_offset.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 #include <algorithm>
 #include <cstdlib>

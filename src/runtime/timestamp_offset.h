@@ -1,7 +1,7 @@
 // Time stamps with an offset from UTC: checks, comparison, parsing.
 #pragma once
 
-#include "runtime/datetime.h"
+#include "tervak/runtime/datetime.h"
 
 namespace tervak {
 

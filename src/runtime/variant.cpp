@@ -1,9 +1,9 @@
-#include "runtime/variant.h"
+#include "tervak/runtime/variant.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include "runtime/timestamp_offset.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 namespace {

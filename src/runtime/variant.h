@@ -4,9 +4,9 @@
 
 #include <variant>
 
-#include "runtime/datetime.h"
-#include "runtime/numbers.h"
-#include "runtime/object.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/runtime/numbers.h"
+#include "tervak/runtime/object.h"
 
 namespace tervak {
 

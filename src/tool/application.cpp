@@ -1,8 +1,8 @@
-#include "tool/application.h"
+#include "tervak/tool/application.h"
 
-#include "tool/command_handler.h"
-#include "tool/help.h"
-#include "tool/param_handler.h"
+#include "tervak/tool/command_handler.h"
+#include "tervak/tool/help.h"
+#include "tervak/tool/param_handler.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // The program from its arguments to its end.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,10 +1,10 @@
-#include "tool/block_text_reader.h"
+#include "tervak/tool/block_text_reader.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "runtime/text.h"
-#include "tool/file_text.h"
+#include "tervak/runtime/text.h"
+#include "tervak/tool/file_text.h"
 
 namespace tervak {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <functional>
 
-#include "common/encoding.h"
-#include "runtime/streams.h"
+#include "tervak/common/encoding.h"
+#include "tervak/runtime/streams.h"
 
 namespace tervak {
 

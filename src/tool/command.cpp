@@ -1,6 +1,6 @@
-#include "tool/command.h"
+#include "tervak/tool/command.h"
 
-#include "tool/console.h"
+#include "tervak/tool/console.h"
 
 namespace tervak {
 

@@ -2,9 +2,9 @@
 // logger, executed once.
 #pragma once
 
-#include "runtime/object.h"
-#include "tool/logger.h"
-#include "tool/text_util.h"
+#include "tervak/runtime/object.h"
+#include "tervak/tool/logger.h"
+#include "tervak/tool/text_util.h"
 
 namespace tervak {
 

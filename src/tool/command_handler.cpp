@@ -1,9 +1,9 @@
-#include "tool/command_handler.h"
+#include "tervak/tool/command_handler.h"
 
-#include "tool/commands.h"
-#include "tool/console.h"
-#include "tool/help.h"
-#include "tool/logon_text.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/help.h"
+#include "tervak/tool/logon_text.h"
 
 namespace tervak {
 namespace {

@@ -1,8 +1,8 @@
 // The prompt loop: gathers lines into a statement and hands it to the command that its first word names.
 #pragma once
 
-#include "tool/command.h"
-#include "tool/statement_text.h"
+#include "tervak/tool/command.h"
+#include "tervak/tool/statement_text.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // Every command of the prompt and every task of the command line.
 #pragma once
 
-#include "tool/command.h"
+#include "tervak/tool/command.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "tool/commands.h"
-#include "tool/console.h"
-#include "tool/data_operator.h"
-#include "tool/help.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/help.h"
 
 namespace tervak {
 namespace {

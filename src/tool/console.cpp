@@ -1,4 +1,4 @@
-#include "tool/console.h"
+#include "tervak/tool/console.h"
 
 #include <fcntl.h>
 #include <sys/ioctl.h>
@@ -8,11 +8,11 @@
 #include <cstring>
 #include <utility>
 
-#include "runtime/exceptions.h"
-#include "runtime/scoped_value.h"
-#include "runtime/text.h"
-#include "tool/line_editor.h"
-#include "tool/terminal.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/text.h"
+#include "tervak/tool/line_editor.h"
+#include "tervak/tool/terminal.h"
 
 namespace tervak {
 

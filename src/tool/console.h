@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "tool/data_operator.h"
+#include "tervak/tool/data_operator.h"
 
 #include <optional>
 
-#include "tool/logon_text.h"
-#include "tool/result_columns.h"
-#include "tool/statement_text.h"
-#include "universal/ora_dictionary.h"
-#include "universal/ora_script_processor.h"
+#include "tervak/tool/logon_text.h"
+#include "tervak/tool/result_columns.h"
+#include "tervak/tool/statement_text.h"
+#include "tervak/universal/ora_dictionary.h"
+#include "tervak/universal/ora_script_processor.h"
 
 namespace tervak {
 namespace {

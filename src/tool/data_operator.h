@@ -1,11 +1,11 @@
 // The one connection of the program, and what every command runs on it.
 #pragma once
 
-#include "tool/sql_names.h"
-#include "tool/text_util.h"
-#include "universal/connection.h"
-#include "universal/dataset.h"
-#include "universal/script.h"
+#include "tervak/tool/sql_names.h"
+#include "tervak/tool/text_util.h"
+#include "tervak/universal/connection.h"
+#include "tervak/universal/dataset.h"
+#include "tervak/universal/script.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "tool/commands.h"
-#include "tool/data_operator.h"
-#include "tool/result_columns.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/result_columns.h"
 
 namespace tervak {
 namespace {

@@ -1,14 +1,14 @@
-#include "tool/file_text.h"
+#include "tervak/tool/file_text.h"
 
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
 
-#include "common/encoding.h"
-#include "runtime/file_name.h"
-#include "runtime/numbers.h"
-#include "runtime/streams.h"
-#include "runtime/text.h"
+#include "tervak/common/encoding.h"
+#include "tervak/runtime/file_name.h"
+#include "tervak/runtime/numbers.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,8 +1,8 @@
-#include "tool/help.h"
+#include "tervak/tool/help.h"
 
-#include "runtime/datetime.h"
-#include "tool/console.h"
-#include "tool/text_util.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/text_util.h"
 
 namespace tervak {
 namespace {

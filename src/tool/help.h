@@ -1,7 +1,7 @@
 // The texts of the banner and of the help pages.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "tool/line_editor.h"
+#include "tervak/tool/line_editor.h"
 
 #include <histedit.h>
 
@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <cwchar>
 
-#include "tool/terminal.h"
+#include "tervak/tool/terminal.h"
 
 namespace tervak {
 namespace {

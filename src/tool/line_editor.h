@@ -6,7 +6,7 @@
 #include <functional>
 #include <optional>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 struct editline;
 struct history;

@@ -1,8 +1,8 @@
-#include "tool/line_splitter.h"
+#include "tervak/tool/line_splitter.h"
 
 #include <cstring>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

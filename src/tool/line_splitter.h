@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

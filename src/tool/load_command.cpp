@@ -3,17 +3,17 @@
 #include <filesystem>
 #include <optional>
 
-#include "runtime/file_name.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
-#include "tool/block_text_reader.h"
-#include "tool/commands.h"
-#include "tool/console.h"
-#include "tool/data_operator.h"
-#include "tool/file_text.h"
-#include "tool/line_splitter.h"
-#include "tool/load_statement.h"
-#include "tool/task.h"
+#include "tervak/runtime/file_name.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/tool/block_text_reader.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/file_text.h"
+#include "tervak/tool/line_splitter.h"
+#include "tervak/tool/load_statement.h"
+#include "tervak/tool/task.h"
 
 namespace tervak {
 namespace {

@@ -1,8 +1,8 @@
-#include "tool/load_statement.h"
+#include "tervak/tool/load_statement.h"
 
 #include <algorithm>
 
-#include "runtime/hex.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 namespace {

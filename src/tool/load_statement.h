@@ -2,9 +2,9 @@
 // the text of each.
 #pragma once
 
-#include "components/params.h"
-#include "tool/data_operator.h"
-#include "tool/task.h"
+#include "tervak/components/params.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/task.h"
 
 namespace tervak {
 

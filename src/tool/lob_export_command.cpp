@@ -1,9 +1,9 @@
 // Values of one large-object column as files: a row each.
-#include "runtime/streams.h"
-#include "tool/commands.h"
-#include "tool/data_operator.h"
-#include "tool/result_columns.h"
-#include "tool/task.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/result_columns.h"
+#include "tervak/tool/task.h"
 
 namespace tervak {
 namespace {

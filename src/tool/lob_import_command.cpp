@@ -1,11 +1,11 @@
 // Files as values of one large-object column: a row each.
-#include "common/encoding.h"
-#include "runtime/streams.h"
-#include "tool/commands.h"
-#include "tool/data_operator.h"
-#include "tool/file_text.h"
-#include "tool/line_splitter.h"
-#include "tool/task.h"
+#include "tervak/common/encoding.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/file_text.h"
+#include "tervak/tool/line_splitter.h"
+#include "tervak/tool/task.h"
 
 namespace tervak {
 namespace {

@@ -1,8 +1,8 @@
-#include "tool/logger.h"
+#include "tervak/tool/logger.h"
 
-#include "runtime/datetime.h"
-#include "runtime/streams.h"
-#include "tool/console.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/tool/console.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // Messages to the console and, with a time stamp, to a log file.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "tool/logon_text.h"
+#include "tervak/tool/logon_text.h"
 
 #include <algorithm>
 
-#include "tool/text_util.h"
+#include "tervak/tool/text_util.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // Logons as one types them, user/password@server, and how messages show them.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

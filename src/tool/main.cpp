@@ -1,10 +1,10 @@
 #include <cstdio>
 
-#include "runtime/file_name.h"
-#include "tool/application.h"
-#include "tool/command.h"
-#include "tool/console.h"
-#include "tool/data_operator.h"
+#include "tervak/runtime/file_name.h"
+#include "tervak/tool/application.h"
+#include "tervak/tool/command.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
 
 namespace {
 

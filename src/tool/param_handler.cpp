@@ -1,10 +1,10 @@
-#include "tool/param_handler.h"
+#include "tervak/tool/param_handler.h"
 
-#include "runtime/streams.h"
-#include "tool/commands.h"
-#include "tool/console.h"
-#include "tool/data_operator.h"
-#include "tool/logon_text.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/logon_text.h"
 
 namespace tervak {
 

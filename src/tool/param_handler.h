@@ -1,7 +1,7 @@
 // The name=value arguments of a one-shot run.
 #pragma once
 
-#include "tool/command.h"
+#include "tervak/tool/command.h"
 
 namespace tervak {
 

@@ -1,11 +1,11 @@
-#include "tool/result_columns.h"
+#include "tervak/tool/result_columns.h"
 
 #include <cmath>
 
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_properties.h"
-#include "provider/command.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/provider/command.h"
 
 namespace tervak {
 namespace {

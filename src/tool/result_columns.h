@@ -3,8 +3,8 @@
 
 #include <functional>
 
-#include "oracle/record_text.h"
-#include "universal/dataset.h"
+#include "tervak/oracle/record_text.h"
+#include "tervak/universal/dataset.h"
 
 namespace tervak {
 

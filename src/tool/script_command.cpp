@@ -1,7 +1,7 @@
-#include "common/text_file.h"
-#include "tool/commands.h"
-#include "tool/data_operator.h"
-#include "tool/logon_text.h"
+#include "tervak/common/text_file.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/logon_text.h"
 
 namespace tervak {
 void TScriptCmd::Execute(const String& text) {

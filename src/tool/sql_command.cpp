@@ -1,9 +1,9 @@
-#include "tool/commands.h"
-#include "tool/console.h"
-#include "tool/data_operator.h"
-#include "tool/logon_text.h"
-#include "tool/result_columns.h"
-#include "tool/statement_text.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/logon_text.h"
+#include "tervak/tool/result_columns.h"
+#include "tervak/tool/statement_text.h"
 
 namespace tervak {
 namespace {

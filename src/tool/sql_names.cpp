@@ -1,9 +1,9 @@
-#include "tool/sql_names.h"
+#include "tervak/tool/sql_names.h"
 
 #include <algorithm>
 
-#include "oracle/safe_names.h"
-#include "runtime/strings.h"
+#include "tervak/oracle/safe_names.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 TTableName::TTableName(StringView typed, const String& owner) : Owner(owner), Table(typed) {

@@ -4,7 +4,7 @@
 // A name that SQL would not take as it stands (my table, _x) needs no quotes here.
 #pragma once
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,9 +1,9 @@
-#include "tool/statement_text.h"
+#include "tervak/tool/statement_text.h"
 
 #include <algorithm>
 
-#include "tool/text_util.h"
-#include "universal/ora_script_processor.h"
+#include "tervak/tool/text_util.h"
+#include "tervak/universal/ora_script_processor.h"
 
 namespace tervak {
 namespace {

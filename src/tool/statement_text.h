@@ -7,7 +7,7 @@
 // other commands of clients (SET ECHO ON) are statements of their own.
 #pragma once
 
-#include "universal/ora_statement_kind.h"
+#include "tervak/universal/ora_statement_kind.h"
 
 namespace tervak {
 

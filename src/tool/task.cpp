@@ -1,4 +1,4 @@
-#include "tool/task.h"
+#include "tervak/tool/task.h"
 
 #include <limits>
 

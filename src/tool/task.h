@@ -3,9 +3,9 @@
 
 #include <span>
 
-#include "runtime/threads.h"
-#include "tool/command.h"
-#include "tool/console.h"
+#include "tervak/runtime/threads.h"
+#include "tervak/tool/command.h"
+#include "tervak/tool/console.h"
 
 namespace tervak {
 

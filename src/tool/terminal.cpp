@@ -1,4 +1,4 @@
-#include "tool/terminal.h"
+#include "tervak/tool/terminal.h"
 
 #include <unistd.h>
 

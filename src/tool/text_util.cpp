@@ -1,10 +1,10 @@
-#include "tool/text_util.h"
+#include "tervak/tool/text_util.h"
 
 #include <cmath>
 
-#include "common/text_file.h"
-#include "runtime/datetime.h"
-#include "runtime/numbers.h"
+#include "tervak/common/text_file.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/runtime/numbers.h"
 
 namespace tervak {
 namespace {

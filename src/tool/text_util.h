@@ -1,7 +1,7 @@
 // How the tool cuts command lines, and how it shows times. A blank is a character with a code of 32 or below.
 #pragma once
 
-#include "runtime/strings.h"
+#include "tervak/runtime/strings.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
 #include <set>
 
-#include "runtime/scoped_value.h"
-#include "runtime/streams.h"
-#include "tool/commands.h"
-#include "tool/console.h"
-#include "tool/data_operator.h"
-#include "tool/result_columns.h"
-#include "tool/task.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/tool/commands.h"
+#include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/result_columns.h"
+#include "tervak/tool/task.h"
 
 namespace tervak {
 namespace {

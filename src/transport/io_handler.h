@@ -5,8 +5,8 @@
 #include <mutex>
 #include <vector>
 
-#include "runtime/component.h"
-#include "transport/vio.h"
+#include "tervak/runtime/component.h"
+#include "tervak/transport/vio.h"
 
 namespace tervak {
 

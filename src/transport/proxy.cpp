@@ -1,4 +1,4 @@
-#include "transport/proxy.h"
+#include "tervak/transport/proxy.h"
 
 #include <netinet/in.h>
 #include <openssl/evp.h>
@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "runtime/text.h"
-#include "transport/resolve.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/resolve.h"
 
 namespace tervak {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "transport/vio.h"
+#include "tervak/transport/vio.h"
 
 namespace tervak {
 

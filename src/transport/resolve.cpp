@@ -1,11 +1,11 @@
-#include "transport/resolve.h"
+#include "tervak/transport/resolve.h"
 
 #include <netdb.h>
 
 #include <cstring>
 
-#include "runtime/text.h"
-#include "transport/socket_exception.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/socket_exception.h"
 
 namespace tervak {
 

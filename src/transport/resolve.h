@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "transport/transport_options.h"
+#include "tervak/transport/transport_options.h"
 
 namespace tervak {
 

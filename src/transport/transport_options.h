@@ -1,7 +1,7 @@
 // What a connection may say about the way to its server. Copied by value; the connection keeps one of each.
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "transport/vio.h"
+#include "tervak/transport/vio.h"
 
 #include <fcntl.h>
 #include <netinet/in.h>
@@ -13,10 +13,10 @@
 #include <cstring>
 #include <optional>
 
-#include "runtime/text.h"
-#include "transport/io_handler.h"
-#include "transport/proxy.h"
-#include "transport/resolve.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/io_handler.h"
+#include "tervak/transport/proxy.h"
+#include "tervak/transport/resolve.h"
 
 namespace tervak {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <atomic>
 
-#include "transport/socket_exception.h"
-#include "transport/transport_options.h"
+#include "tervak/transport/socket_exception.h"
+#include "tervak/transport/transport_options.h"
 
 namespace tervak {
 

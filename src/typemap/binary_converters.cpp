@@ -1,9 +1,9 @@
 // From bytes and from large values. Numbers and dates come in the form that they have in a record.
-#include "common/guid.h"
-#include "recordstore/blob.h"
-#include "runtime/hex.h"
-#include "typemap/converter_types.h"
-#include "typemap/put_date.h"
+#include "tervak/common/guid.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/typemap/converter_types.h"
+#include "tervak/typemap/put_date.h"
 
 namespace tervak {
 

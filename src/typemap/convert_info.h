@@ -1,7 +1,7 @@
 // The contract between a record set and the routines that convert field values.
 #pragma once
 
-#include "runtime/exceptions.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "typemap/converter_manager.h"
+#include "tervak/typemap/converter_manager.h"
 
-#include "typemap/converter_types.h"
+#include "tervak/typemap/converter_types.h"
 
 namespace tervak {
 

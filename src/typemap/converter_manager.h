@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "recordstore/data_types.h"
-#include "typemap/convert_info.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/typemap/convert_info.h"
 
 namespace tervak {
 

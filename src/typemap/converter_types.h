@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "typemap/data_converters.h"
+#include "tervak/typemap/data_converters.h"
 
 namespace tervak {
 

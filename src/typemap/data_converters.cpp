@@ -1,12 +1,12 @@
-#include "typemap/data_converters.h"
+#include "tervak/typemap/data_converters.h"
 
 #include <algorithm>
 
-#include "common/decimals.h"
-#include "common/memory.h"
-#include "recordstore/blob.h"
-#include "recordstore/string_heap.h"
-#include "typemap/converter_types.h"
+#include "tervak/common/decimals.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/recordstore/string_heap.h"
+#include "tervak/typemap/converter_types.h"
 
 namespace tervak {
 

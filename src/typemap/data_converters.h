@@ -4,9 +4,9 @@
 // a pair of types is an instance of it.
 #pragma once
 
-#include "recordstore/data_types.h"
-#include "runtime/datetime.h"
-#include "typemap/convert_info.h"
+#include "tervak/recordstore/data_types.h"
+#include "tervak/runtime/datetime.h"
+#include "tervak/typemap/convert_info.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 #include <cmath>
 
-#include "recordstore/blob.h"
-#include "runtime/timestamp_offset.h"
-#include "typemap/put_date.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/runtime/timestamp_offset.h"
+#include "tervak/typemap/put_date.h"
 
 namespace tervak {
 

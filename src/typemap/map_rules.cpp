@@ -1,6 +1,6 @@
-#include "typemap/map_rules.h"
+#include "tervak/typemap/map_rules.h"
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // How an application wants to see database columns.
 #pragma once
 
-#include "runtime/component.h"
-#include "typemap/converter_manager.h"
+#include "tervak/runtime/component.h"
+#include "tervak/typemap/converter_manager.h"
 
 namespace tervak {
 

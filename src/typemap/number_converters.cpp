@@ -1,5 +1,5 @@
-#include "recordstore/blob.h"
-#include "typemap/put_number.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/typemap/put_number.h"
 
 namespace tervak {
 

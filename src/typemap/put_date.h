@@ -1,8 +1,8 @@
 // From a date and time that a converter has read to any kind of date.
 #pragma once
 
-#include "common/memory.h"
-#include "typemap/converter_types.h"
+#include "tervak/common/memory.h"
+#include "tervak/typemap/converter_types.h"
 
 namespace tervak {
 

@@ -7,9 +7,9 @@
 #include <cmath>
 #include <limits>
 
-#include "common/decimals.h"
-#include "common/memory.h"
-#include "typemap/converter_types.h"
+#include "tervak/common/decimals.h"
+#include "tervak/common/memory.h"
+#include "tervak/typemap/converter_types.h"
 
 namespace tervak {
 

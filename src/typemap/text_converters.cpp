@@ -1,8 +1,8 @@
-#include "common/guid.h"
-#include "recordstore/blob.h"
-#include "runtime/timestamp_offset.h"
-#include "typemap/put_date.h"
-#include "typemap/put_number.h"
+#include "tervak/common/guid.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/runtime/timestamp_offset.h"
+#include "tervak/typemap/put_date.h"
+#include "tervak/typemap/put_number.h"
 
 namespace tervak {
 

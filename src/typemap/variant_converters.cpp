@@ -1,6 +1,6 @@
-#include "recordstore/blob.h"
-#include "typemap/put_date.h"
-#include "typemap/put_number.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/typemap/put_date.h"
+#include "tervak/typemap/put_number.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "oracle/ora_properties.h"
-#include "runtime/object.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/runtime/object.h"
 
 namespace tervak {
 

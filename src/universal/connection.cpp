@@ -1,8 +1,8 @@
-#include "universal/connection.h"
+#include "tervak/universal/connection.h"
 
-#include "universal/connection_string.h"
-#include "universal/dataset.h"
-#include "universal/transaction.h"
+#include "tervak/universal/connection_string.h"
+#include "tervak/universal/dataset.h"
+#include "tervak/universal/transaction.h"
 
 namespace tervak {
 

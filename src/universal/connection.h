@@ -1,10 +1,10 @@
 #pragma once
 
-#include "components/connection.h"
-#include "universal/errors.h"
-#include "universal/macros.h"
-#include "universal/specific_options.h"
-#include "universal/sql_monitor.h"
+#include "tervak/components/connection.h"
+#include "tervak/universal/errors.h"
+#include "tervak/universal/macros.h"
+#include "tervak/universal/specific_options.h"
+#include "tervak/universal/sql_monitor.h"
 
 namespace tervak {
 

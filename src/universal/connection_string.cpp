@@ -1,6 +1,6 @@
-#include "universal/connection_string.h"
+#include "tervak/universal/connection_string.h"
 
-#include "universal/provider.h"
+#include "tervak/universal/provider.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // Connection strings of universal connections: "Provider Name" first, then the provider's own keys.
 #pragma once
 
-#include "components/connection_string.h"
+#include "tervak/components/connection_string.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "universal/dataset.h"
+#include "tervak/universal/dataset.h"
 
-#include "universal/connection.h"
+#include "tervak/universal/connection.h"
 
 namespace tervak {
 

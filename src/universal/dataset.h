@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/dataset.h"
-#include "universal/statement.h"
+#include "tervak/components/dataset.h"
+#include "tervak/universal/statement.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "provider/errors.h"
+#include "tervak/provider/errors.h"
 
 namespace tervak {
 

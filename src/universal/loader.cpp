@@ -1,6 +1,6 @@
-#include "universal/loader.h"
+#include "tervak/universal/loader.h"
 
-#include "universal/connection.h"
+#include "tervak/universal/connection.h"
 
 namespace tervak {
 

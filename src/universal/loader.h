@@ -1,8 +1,8 @@
 #pragma once
 
-#include "components/loader.h"
-#include "universal/errors.h"
-#include "universal/specific_options.h"
+#include "tervak/components/loader.h"
+#include "tervak/universal/errors.h"
+#include "tervak/universal/specific_options.h"
 
 namespace tervak {
 

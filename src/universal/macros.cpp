@@ -1,4 +1,4 @@
-#include "universal/macros.h"
+#include "tervak/universal/macros.h"
 
 #include <algorithm>
 

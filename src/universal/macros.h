@@ -2,8 +2,8 @@
 // the macro that the condition names is defined; the provider defines its own name.
 #pragma once
 
-#include "runtime/component.h"
-#include "universal/sql_formatter.h"
+#include "tervak/runtime/component.h"
+#include "tervak/universal/sql_formatter.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/metadata_dataset.h"
-#include "universal/connection.h"
+#include "tervak/components/metadata_dataset.h"
+#include "tervak/universal/connection.h"
 
 namespace tervak {
 

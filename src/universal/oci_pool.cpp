@@ -1,8 +1,8 @@
-#include "universal/oci_pool.h"
+#include "tervak/universal/oci_pool.h"
 
-#include "oracle/ora_error.h"
-#include "oranet/oci_text.h"
-#include "runtime/scoped_value.h"
+#include "tervak/oracle/ora_error.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "universal/ora_pool.h"
+#include "tervak/universal/ora_pool.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "universal/options.h"
+#include "tervak/universal/options.h"
 
 #include <algorithm>
 

@@ -6,9 +6,9 @@
 #include <memory>
 #include <vector>
 
-#include "runtime/enum_type.h"
-#include "runtime/strings.h"
-#include "runtime/variant.h"
+#include "tervak/runtime/enum_type.h"
+#include "tervak/runtime/strings.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 

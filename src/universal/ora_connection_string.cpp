@@ -1,8 +1,8 @@
-#include "universal/ora_connection_string.h"
+#include "tervak/universal/ora_connection_string.h"
 
-#include "oracle/ora_properties.h"
-#include "runtime/dataset.h"
-#include "universal/ora_options.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/runtime/dataset.h"
+#include "tervak/universal/ora_options.h"
 
 namespace tervak {
 

@@ -2,8 +2,8 @@
 // SID, Service Name), otherwise as one text (Data Source).
 #pragma once
 
-#include "components/connection_string.h"
-#include "oranet/server_info.h"
+#include "tervak/components/connection_string.h"
+#include "tervak/oranet/server_info.h"
 
 namespace tervak {
 

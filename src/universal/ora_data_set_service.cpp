@@ -1,14 +1,14 @@
-#include "universal/ora_data_set_service.h"
+#include "tervak/universal/ora_data_set_service.h"
 
-#include "components/dataset.h"
-#include "oracle/oci_command.h"
-#include "oracle/oci_connection.h"
-#include "oracle/oci_record_set.h"
-#include "recordstore/xml_writer.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
-#include "universal/ora_data_set_updater.h"
-#include "universal/ora_sql_generator.h"
+#include "tervak/components/dataset.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/recordstore/xml_writer.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/universal/ora_data_set_updater.h"
+#include "tervak/universal/ora_sql_generator.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // What is Oracle's own in datasets: the types of their fields, hidden ROWIDs, key columns.
 #pragma once
 
-#include "components/dataset_service.h"
-#include "components/field_type_infos.h"
+#include "tervak/components/dataset_service.h"
+#include "tervak/components/field_type_infos.h"
 
 namespace tervak {
 

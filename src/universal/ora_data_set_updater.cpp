@@ -1,11 +1,11 @@
-#include "universal/ora_data_set_updater.h"
+#include "tervak/universal/ora_data_set_updater.h"
 
-#include "components/access_utils.h"
-#include "components/update_sql.h"
-#include "oracle/oci_command.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_properties.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/access_utils.h"
+#include "tervak/components/update_sql.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

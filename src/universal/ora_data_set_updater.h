@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/updater.h"
+#include "tervak/components/updater.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "universal/ora_dictionary.h"
+#include "tervak/universal/ora_dictionary.h"
 
-#include "components/dataset.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "components/connection.h"
+#include "tervak/components/connection.h"
 
 namespace tervak {
 

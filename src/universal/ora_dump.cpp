@@ -1,18 +1,18 @@
-#include "universal/ora_dump.h"
+#include "tervak/universal/ora_dump.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
 
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_sql_info.h"
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_properties.h"
-#include "runtime/hex.h"
-#include "runtime/scoped_value.h"
-#include "universal/ora_dictionary.h"
-#include "universal/script.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/universal/ora_dictionary.h"
+#include "tervak/universal/script.h"
 
 namespace tervak {
 

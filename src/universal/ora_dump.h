@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/dump.h"
+#include "tervak/components/dump.h"
 
 namespace tervak {
 

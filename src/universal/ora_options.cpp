@@ -1,6 +1,6 @@
-#include "universal/ora_options.h"
+#include "tervak/universal/ora_options.h"
 
-#include "oracle/oci_connection.h"
+#include "tervak/oracle/oci_connection.h"
 
 namespace tervak {
 

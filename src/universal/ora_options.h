@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "universal/provider.h"
+#include "tervak/universal/provider.h"
 
 namespace tervak {
 

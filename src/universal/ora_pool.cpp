@@ -1,10 +1,10 @@
-#include "universal/ora_pool.h"
+#include "tervak/universal/ora_pool.h"
 
 #include <algorithm>
 
-#include "runtime/text.h"
-#include "universal/oci_pool.h"
-#include "universal/ora_options.h"
+#include "tervak/runtime/text.h"
+#include "tervak/universal/oci_pool.h"
+#include "tervak/universal/ora_options.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // Pools of Oracle connections.
 #pragma once
 
-#include "oracle/oci_connection.h"
-#include "provider/connection_pool.h"
+#include "tervak/oracle/oci_connection.h"
+#include "tervak/provider/connection_pool.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "universal/provider.h"
+#include "tervak/universal/provider.h"
 
 namespace tervak {
 

@@ -1,12 +1,12 @@
-#include "universal/ora_script_processor.h"
+#include "tervak/universal/ora_script_processor.h"
 
 #include <algorithm>
 #include <span>
 
-#include "oracle/connect_string.h"
-#include "oranet/ora_parser.h"
-#include "universal/connection.h"
-#include "universal/script.h"
+#include "tervak/oracle/connect_string.h"
+#include "tervak/oranet/ora_parser.h"
+#include "tervak/universal/connection.h"
+#include "tervak/universal/script.h"
 
 namespace tervak {
 

@@ -2,8 +2,8 @@
 // skipped.
 #pragma once
 
-#include "components/script_processor.h"
-#include "universal/ora_statement_kind.h"
+#include "tervak/components/script_processor.h"
+#include "tervak/universal/ora_statement_kind.h"
 
 namespace tervak {
 

@@ -1,11 +1,11 @@
-#include "universal/ora_server_enumerator.h"
+#include "tervak/universal/ora_server_enumerator.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 
-#include "oracle/ora_properties.h"
-#include "oranet/ora_parser.h"
+#include "tervak/oracle/ora_properties.h"
+#include "tervak/oranet/ora_parser.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/server_enumerator.h"
+#include "tervak/components/server_enumerator.h"
 
 namespace tervak {
 

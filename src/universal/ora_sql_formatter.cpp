@@ -1,6 +1,6 @@
-#include "universal/ora_sql_formatter.h"
+#include "tervak/universal/ora_sql_formatter.h"
 
-#include "oranet/ora_parser.h"
+#include "tervak/oranet/ora_parser.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "universal/sql_formatter.h"
+#include "tervak/universal/sql_formatter.h"
 
 namespace tervak {
 

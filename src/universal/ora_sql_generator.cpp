@@ -1,11 +1,11 @@
-#include "universal/ora_sql_generator.h"
+#include "tervak/universal/ora_sql_generator.h"
 
 #include <algorithm>
 
-#include "components/dataset.h"
-#include "oracle/ora_data_types.h"
-#include "oranet/ora_parser.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/dataset.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oranet/ora_parser.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 

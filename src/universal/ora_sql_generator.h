@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/sql_generator.h"
+#include "tervak/components/sql_generator.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "universal/ora_statement_kind.h"
+#include "tervak/universal/ora_statement_kind.h"
 
 #include <algorithm>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/types.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 

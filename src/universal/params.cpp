@@ -1,8 +1,8 @@
-#include "universal/params.h"
+#include "tervak/universal/params.h"
 
-#include "recordstore/object_type.h"
-#include "universal/connection.h"
-#include "universal/statement.h"
+#include "tervak/recordstore/object_type.h"
+#include "tervak/universal/connection.h"
+#include "tervak/universal/statement.h"
 
 namespace tervak {
 

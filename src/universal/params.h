@@ -2,8 +2,8 @@
 // it is bound: then the provider's own object stands behind it, and both share the value.
 #pragma once
 
-#include "components/params.h"
-#include "provider/command.h"
+#include "tervak/components/params.h"
+#include "tervak/provider/command.h"
 
 namespace tervak {
 

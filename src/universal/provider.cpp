@@ -1,9 +1,9 @@
-#include "universal/provider.h"
+#include "tervak/universal/provider.h"
 
 #include <algorithm>
 
-#include "provider/loader.h"
-#include "universal/ora_provider.h"
+#include "tervak/provider/loader.h"
+#include "tervak/universal/ora_provider.h"
 
 namespace tervak {
 

@@ -4,16 +4,16 @@
 
 #include <array>
 
-#include "components/connection_string.h"
-#include "components/dataset_service.h"
-#include "components/field_type_infos.h"
-#include "components/params.h"
-#include "components/script_processor.h"
-#include "components/server_enumerator.h"
-#include "provider/connection_pool.h"
-#include "universal/connect_dialog_service.h"
-#include "universal/options.h"
-#include "universal/sql_formatter.h"
+#include "tervak/components/connection_string.h"
+#include "tervak/components/dataset_service.h"
+#include "tervak/components/field_type_infos.h"
+#include "tervak/components/params.h"
+#include "tervak/components/script_processor.h"
+#include "tervak/components/server_enumerator.h"
+#include "tervak/provider/connection_pool.h"
+#include "tervak/universal/connect_dialog_service.h"
+#include "tervak/universal/options.h"
+#include "tervak/universal/sql_formatter.h"
 
 namespace tervak {
 

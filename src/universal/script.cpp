@@ -1,6 +1,6 @@
-#include "universal/script.h"
+#include "tervak/universal/script.h"
 
-#include "universal/connection.h"
+#include "tervak/universal/connection.h"
 
 namespace tervak {
 

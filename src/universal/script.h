@@ -1,7 +1,7 @@
 #pragma once
 
-#include "components/script.h"
-#include "universal/dataset.h"
+#include "tervak/components/script.h"
+#include "tervak/universal/dataset.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "universal/specific_options.h"
+#include "tervak/universal/specific_options.h"
 
 namespace tervak {
 

@@ -2,7 +2,7 @@
 // and gets its provider's name when it comes without one.
 #pragma once
 
-#include "universal/provider.h"
+#include "tervak/universal/provider.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "universal/sql_formatter.h"
+#include "tervak/universal/sql_formatter.h"
 
 #include <algorithm>
 

@@ -8,8 +8,8 @@
 
 #include <span>
 
-#include "common/keyed_list.h"
-#include "common/sql_parser.h"
+#include "tervak/common/keyed_list.h"
+#include "tervak/common/sql_parser.h"
 
 namespace tervak {
 

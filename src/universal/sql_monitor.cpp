@@ -1,4 +1,4 @@
-#include "universal/sql_monitor.h"
+#include "tervak/universal/sql_monitor.h"
 
 namespace tervak {
 

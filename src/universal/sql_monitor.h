@@ -1,6 +1,6 @@
 #pragma once
 
-#include "components/sql_monitor.h"
+#include "tervak/components/sql_monitor.h"
 
 namespace tervak {
 

@@ -1,10 +1,10 @@
-#include "universal/statement.h"
+#include "tervak/universal/statement.h"
 
 #include <algorithm>
 
-#include "runtime/scoped_value.h"
-#include "universal/connection.h"
-#include "universal/dataset.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/universal/connection.h"
+#include "tervak/universal/dataset.h"
 
 namespace tervak {
 

@@ -2,9 +2,9 @@
 
 #include <map>
 
-#include "components/sql_statement.h"
-#include "universal/params.h"
-#include "universal/specific_options.h"
+#include "tervak/components/sql_statement.h"
+#include "tervak/universal/params.h"
+#include "tervak/universal/specific_options.h"
 
 namespace tervak {
 

@@ -1,6 +1,6 @@
-#include "universal/transaction.h"
+#include "tervak/universal/transaction.h"
 
-#include "universal/connection.h"
+#include "tervak/universal/connection.h"
 
 namespace tervak {
 

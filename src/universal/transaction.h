@@ -1,8 +1,8 @@
 #pragma once
 
-#include "components/transaction.h"
-#include "provider/connection.h"
-#include "universal/specific_options.h"
+#include "tervak/components/transaction.h"
+#include "tervak/provider/connection.h"
+#include "tervak/universal/specific_options.h"
 
 namespace tervak {
 

@@ -7,8 +7,8 @@
 #include <map>
 #include <mutex>
 
-#include "oranet/direct_api.h"
-#include "oranet/net_session.h"
+#include "tervak/oranet/direct_api.h"
+#include "tervak/oranet/net_session.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 // Direct-path loads, by inserts of what the column array holds.
 #include "client_calls.h"
-#include "oranet/value_buffer.h"
-#include "runtime/text.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

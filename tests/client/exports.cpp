@@ -5,8 +5,8 @@
 #include <set>
 
 #include "client_calls.h"
-#include "oranet/net_descriptors.h"
-#include "oranet/net_statement.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/oranet/net_statement.h"
 
 namespace tervak {
 
@@ -129,7 +129,7 @@ using TFunction = F;
   extern "C" __attribute__((visibility("default"), ifunc(#name "Address"))) tervak::TFunction<__VA_ARGS__> \
       name;
 using namespace tervak;
-#include "oranet/oci_entries.inc"
+#include "tervak/oranet/oci_entries.inc"
 #undef OCI_ENTRY
 
 extern "C" const int32_t ClientVersion[5];

@@ -3,8 +3,8 @@
 #include <thread>
 
 #include "client_calls.h"
-#include "oranet/net_descriptors.h"
-#include "runtime/text.h"
+#include "tervak/oranet/net_descriptors.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,5 +1,5 @@
 #include "client_calls.h"
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

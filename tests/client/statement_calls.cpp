@@ -1,5 +1,5 @@
 #include "client_calls.h"
-#include "oranet/net_statement.h"
+#include "tervak/oranet/net_statement.h"
 
 namespace tervak {
 

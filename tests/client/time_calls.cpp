@@ -1,8 +1,8 @@
 // Descriptors of times and intervals, which the network client does without.
 #include "client_calls.h"
-#include "oranet/net_time.h"
-#include "oranet/oci_text.h"
-#include "runtime/text.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "common/encoding.h"
-#include "runtime/text.h"
+#include "tervak/common/encoding.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "common/sql_parser.h"
-#include "runtime/text.h"
+#include "tervak/common/sql_parser.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

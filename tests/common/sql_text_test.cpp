@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "common/sql_text.h"
-#include "runtime/text.h"
+#include "tervak/common/sql_text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,13 +1,13 @@
 // The small helpers for values: decimals, offsets, hexadecimal text, hashes, compression.
 #include <gtest/gtest.h>
 
-#include "common/compress.h"
-#include "common/decimals.h"
-#include "common/guid.h"
-#include "common/memory.h"
-#include "common/variant_equal.h"
-#include "runtime/hex.h"
-#include "runtime/timestamp_offset.h"
+#include "tervak/common/compress.h"
+#include "tervak/common/decimals.h"
+#include "tervak/common/guid.h"
+#include "tervak/common/memory.h"
+#include "tervak/common/variant_equal.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
 namespace {

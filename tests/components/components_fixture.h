@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "components/dataset.h"
 #include "error_message.h"
 #include "fake_provider/fake_provider.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 

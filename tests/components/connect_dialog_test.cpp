@@ -1,11 +1,11 @@
-#include "components/connect_dialog.h"
+#include "tervak/components/connect_dialog.h"
 
 #include <cstdlib>
 #include <filesystem>
 
 #include "components_fixture.h"
-#include "recordstore/application_hooks.h"
-#include "runtime/scoped_value.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 namespace {

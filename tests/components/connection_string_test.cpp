@@ -1,11 +1,11 @@
-#include "components/connection_string.h"
+#include "tervak/components/connection_string.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <map>
 
-#include "provider/provider_types.h"
+#include "tervak/provider/provider_types.h"
 
 namespace tervak {
 namespace {

@@ -1,7 +1,7 @@
-#include "components/alerter.h"
 #include "components_fixture.h"
-#include "recordstore/application_hooks.h"
-#include "runtime/scoped_value.h"
+#include "tervak/components/alerter.h"
+#include "tervak/recordstore/application_hooks.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 namespace {

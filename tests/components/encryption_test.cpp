@@ -1,7 +1,7 @@
 // Encrypted fields of a dataset, on the fake provider.
-#include "components/update_sql.h"
 #include "components_fixture.h"
-#include "crypto/random.h"
+#include "tervak/components/update_sql.h"
+#include "tervak/crypto/random.h"
 
 namespace tervak {
 namespace {

@@ -1,4 +1,4 @@
-#include "components/macros.h"
+#include "tervak/components/macros.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "components/params.h"
+#include "tervak/components/params.h"
 
 #include <gtest/gtest.h>
 
-#include "components/dataset.h"
 #include "error_message.h"
 #include "fake_provider/fake_provider.h"
+#include "tervak/components/dataset.h"
 
 namespace tervak {
 namespace {

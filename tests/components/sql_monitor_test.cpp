@@ -1,4 +1,4 @@
-#include "components/sql_monitor.h"
+#include "tervak/components/sql_monitor.h"
 
 #include <arpa/inet.h>
 #include <sys/socket.h>

@@ -1,6 +1,6 @@
 // The statements that a dataset writes its changes with, and what becomes of their answers.
-#include "components/update_sql.h"
 #include "components_fixture.h"
+#include "tervak/components/update_sql.h"
 
 namespace tervak {
 namespace {

@@ -1,4 +1,4 @@
-#include "crypto/logon_keys.h"
+#include "tervak/crypto/logon_keys.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -6,8 +6,8 @@
 #include <sstream>
 
 #include "recording_file.h"
-#include "runtime/hex.h"
-#include "runtime/text.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

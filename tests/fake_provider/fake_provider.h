@@ -9,8 +9,8 @@
 
 #include <map>
 
-#include "provider/metadata.h"
-#include "runtime/threads.h"
+#include "tervak/provider/metadata.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak::fake {
 

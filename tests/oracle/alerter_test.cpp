@@ -1,5 +1,5 @@
-#include "oracle/change_notification.h"
-#include "oracle/oci_alerter.h"
+#include "tervak/oracle/change_notification.h"
+#include "tervak/oracle/oci_alerter.h"
 
 #include "oracle_fixture.h"
 

@@ -1,11 +1,11 @@
 // Connections through a client library that is loaded at run time.
 #include <set>
 
-#include "oracle/change_notification.h"
-#include "oracle/oci_loader.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/ora_object_type.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/change_notification.h"
+#include "tervak/oracle/oci_loader.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/ora_object_type.h"
 
 namespace tervak {
 namespace {

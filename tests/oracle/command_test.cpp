@@ -1,12 +1,12 @@
 #include <atomic>
 
-#include "common/memory.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_time.h"
-#include "oracle/sql_line_breaks.h"
 #include "oracle_fixture.h"
+#include "tervak/common/memory.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_time.h"
+#include "tervak/oracle/sql_line_breaks.h"
 
 namespace tervak {
 

@@ -1,7 +1,7 @@
-#include "oracle/connect_string.h"
-#include "oracle/oci_record_set.h"
-#include "oracle/oci_transaction.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/connect_string.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/oci_transaction.h"
 
 namespace tervak {
 

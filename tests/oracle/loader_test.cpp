@@ -1,4 +1,4 @@
-#include "oracle/oci_loader.h"
+#include "tervak/oracle/oci_loader.h"
 
 #include "oracle_fixture.h"
 

@@ -1,10 +1,10 @@
 // LOBs of records and parameters: what lies in memory, and what goes to the server.
-#include "oracle/ora_lob.h"
+#include "tervak/oracle/ora_lob.h"
 
 #include <malloc.h>
 
-#include "oracle/oci_record_set.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/oci_record_set.h"
 
 namespace tervak {
 namespace {

@@ -1,7 +1,7 @@
 // Answers from the data dictionary: requests for metadata, and where the columns of a query come from.
-#include "provider/metadata.h"
-#include "oracle/oci_record_set.h"
+#include "tervak/provider/metadata.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/oci_record_set.h"
 
 namespace tervak {
 namespace {

@@ -1,10 +1,10 @@
 // Objects, collections and XMLTYPE in fields, parameters and memory.
-#include "oracle/ora_object.h"
+#include "tervak/oracle/ora_object.h"
 
-#include "oracle/oci_record_set.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_time.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/oci_record_set.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_time.h"
 
 namespace tervak {
 namespace {

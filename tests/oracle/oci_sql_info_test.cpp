@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "oracle/oci_sql_info.h"
-#include "runtime/text.h"
+#include "tervak/oracle/oci_sql_info.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,4 +1,4 @@
-#include "oracle/ora_data_types.h"
+#include "tervak/oracle/ora_data_types.h"
 
 #include <gtest/gtest.h>
 

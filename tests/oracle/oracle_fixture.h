@@ -4,10 +4,10 @@
 
 #include <cstdlib>
 
-#include "oracle/oci_command.h"
-#include "oracle/oci_transaction.h"
-#include "runtime/text.h"
 #include "server/server.h"
+#include "tervak/oracle/oci_command.h"
+#include "tervak/oracle/oci_transaction.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,10 +1,10 @@
-#include "oracle/oracle_home.h"
+#include "tervak/oracle/oracle_home.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "oracle/ora_error.h"
+#include "tervak/oracle/ora_error.h"
 
 namespace tervak {
 

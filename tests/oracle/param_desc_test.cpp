@@ -1,7 +1,7 @@
 // Values of parameters on their way to the server and back.
-#include "oracle/ora_number.h"
-#include "oracle/ora_time.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/ora_number.h"
+#include "tervak/oracle/ora_time.h"
 
 namespace tervak {
 namespace {

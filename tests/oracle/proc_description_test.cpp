@@ -1,6 +1,6 @@
 // Parameters of stored procedures as the server describes them, and calls that are built from them.
-#include "oracle/ora_object.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/ora_object.h"
 
 namespace tervak {
 namespace {

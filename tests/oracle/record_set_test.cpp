@@ -1,9 +1,9 @@
 // Every type of column, from the server into records and back as values.
-#include "oracle/oci_record_set.h"
+#include "tervak/oracle/oci_record_set.h"
 
-#include "oracle/ora_lob.h"
-#include "oracle/ora_number.h"
 #include "oracle_fixture.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_number.h"
 
 namespace tervak {
 namespace {

@@ -1,10 +1,10 @@
 // Queries of a recorded client against a server 11.2: CLOBs come with their rows.
 #include <gtest/gtest.h>
 
-#include "common/memory.h"
-#include "oranet/lob_locator.h"
 #include "oranet/recordings.h"
-#include "oranet/requests.h"
+#include "tervak/common/memory.h"
+#include "tervak/oranet/lob_locator.h"
+#include "tervak/oranet/requests.h"
 
 namespace tervak {
 namespace {

@@ -4,9 +4,9 @@
 #include <cerrno>
 #include <deque>
 
-#include "oranet/answer.h"
 #include "oranet/recordings.h"
 #include "oranet/session_fixture.h"
+#include "tervak/oranet/answer.h"
 
 namespace tervak {
 namespace {

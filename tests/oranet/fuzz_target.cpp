@@ -3,9 +3,9 @@
 // inputs; `make fuzz` looks for new ones.
 #include <cstring>
 
-#include "oranet/bind_list.h"
-#include "oranet/negotiation.h"
-#include "oranet/network_services.h"
+#include "tervak/oranet/bind_list.h"
+#include "tervak/oranet/negotiation.h"
+#include "tervak/oranet/network_services.h"
 
 namespace tervak {
 namespace {

@@ -1,10 +1,10 @@
 // Types, objects, collections and XMLTYPE with a server.
-#include "oranet/object_calls.h"
+#include "tervak/oranet/object_calls.h"
 #include "oci_client.h"
-#include "oranet/net_object.h"
-#include "oranet/net_time.h"
-#include "oranet/object_image.h"
 #include "server/server.h"
+#include "tervak/oranet/net_object.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/oranet/object_image.h"
 
 namespace tervak {
 namespace {

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "oranet/net_handle.h"
-#include "oranet/oci_text.h"
-#include "oranet/value_buffer.h"
-#include "runtime/text.h"
+#include "tervak/oranet/net_handle.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/value_buffer.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
-#include "oranet/ora_parser.h"
+#include "tervak/oranet/ora_parser.h"
 
 #include <gtest/gtest.h>
 
-#include "common/sql_text.h"
+#include "tervak/common/sql_text.h"
 
 namespace tervak {
 namespace {

@@ -2,10 +2,10 @@
 // numbers, and some lay the structures out as in memory; only this test knows that form.
 #include <gtest/gtest.h>
 
-#include "oranet/answer.h"
-#include "oranet/negotiation.h"
-#include "oranet/object_image.h"
 #include "oranet/recordings.h"
+#include "tervak/oranet/answer.h"
+#include "tervak/oranet/negotiation.h"
+#include "tervak/oranet/object_image.h"
 
 namespace tervak {
 namespace {

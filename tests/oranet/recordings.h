@@ -7,9 +7,9 @@
 #include <sstream>
 
 #include "recording_file.h"
-#include "runtime/hex.h"
-#include "runtime/text.h"
-#include "transport/io_handler.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/io_handler.h"
 
 namespace tervak {
 

@@ -5,10 +5,10 @@
 
 #include <deque>
 
-#include "crypto/logon_keys.h"
 #include "oranet/recordings.h"
 #include "oranet/session_fixture.h"
-#include "runtime/hex.h"
+#include "tervak/crypto/logon_keys.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 namespace {

@@ -1,11 +1,11 @@
-#include "oranet/requests.h"
+#include "tervak/oranet/requests.h"
 
 #include <gtest/gtest.h>
 
-#include "oranet/negotiation.h"
 #include "recording_file.h"
-#include "runtime/hex.h"
-#include "runtime/text.h"
+#include "tervak/oranet/negotiation.h"
+#include "tervak/runtime/hex.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "oranet/ttc_session.h"
-#include "runtime/text.h"
 #include "server/server.h"
+#include "tervak/oranet/ttc_session.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

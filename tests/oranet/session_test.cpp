@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "oranet/session_fixture.h"
-#include "transport/io_handler.h"
+#include "tervak/transport/io_handler.h"
 
 namespace tervak {
 namespace {

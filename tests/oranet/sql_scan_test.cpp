@@ -1,8 +1,8 @@
-#include "oranet/sql_scan.h"
+#include "tervak/oranet/sql_scan.h"
 
 #include <gtest/gtest.h>
 
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 

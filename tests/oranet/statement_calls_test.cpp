@@ -2,9 +2,9 @@
 #include <cmath>
 
 #include "oci_client.h"
-#include "oranet/net_time.h"
-#include "oratypes/number.h"
 #include "server/server.h"
+#include "tervak/oranet/net_time.h"
+#include "tervak/oratypes/number.h"
 
 namespace tervak {
 

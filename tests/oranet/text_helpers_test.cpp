@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "oranet/oci_text.h"
-#include "oranet/server_info.h"
-#include "runtime/format_settings.h"
-#include "runtime/text.h"
+#include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/server_info.h"
+#include "tervak/runtime/format_settings.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,6 +1,6 @@
 // Values that are more than plain memory, and calls that give many of them back.
 #include "oranet/session_fixture.h"
-#include "runtime/hex.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 namespace {

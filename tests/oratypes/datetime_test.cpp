@@ -2,9 +2,9 @@
 
 #include <random>
 
-#include "oratypes/datetime_format.h"
-#include "oratypes/time_zone_table.h"
-#include "oratypes/zones.h"
+#include "tervak/oratypes/datetime_format.h"
+#include "tervak/oratypes/time_zone_table.h"
+#include "tervak/oratypes/zones.h"
 
 namespace tervak {
 namespace {

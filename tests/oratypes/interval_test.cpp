@@ -1,4 +1,4 @@
-#include "oratypes/interval.h"
+#include "tervak/oratypes/interval.h"
 
 #include <gtest/gtest.h>
 

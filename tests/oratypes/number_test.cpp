@@ -1,4 +1,4 @@
-#include "oratypes/number.h"
+#include "tervak/oratypes/number.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
-#include "provider/connection_pool.h"
+#include "tervak/provider/connection_pool.h"
 
 #include <gtest/gtest.h>
 
 #include "fake_provider/fake_provider.h"
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,10 +1,10 @@
 // Encrypted values: their stored form, and what happens to damaged ones.
-#include "provider/encryptor.h"
+#include "tervak/provider/encryptor.h"
 
 #include <gtest/gtest.h>
 
-#include "crypto/random.h"
-#include "runtime/hex.h"
+#include "tervak/crypto/random.h"
+#include "tervak/runtime/hex.h"
 
 namespace tervak {
 namespace {

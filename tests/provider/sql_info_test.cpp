@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "provider/sql_info.h"
+#include "tervak/provider/sql_info.h"
 
 namespace tervak {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <random>
 
-#include "common/compress.h"
-#include "common/memory.h"
-#include "recordstore/compressed_blob.h"
-#include "runtime/text.h"
+#include "tervak/common/compress.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/compressed_blob.h"
+#include "tervak/runtime/text.h"
 
 namespace tervak {
 namespace {

@@ -1,4 +1,4 @@
-#include "recordstore/condition.h"
+#include "tervak/recordstore/condition.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "recordstore/xml_writer.h"
+#include "tervak/recordstore/xml_writer.h"
 #include "test_data_set.h"
 
 namespace tervak {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "error_message.h"
-#include "runtime/threads.h"
+#include "tervak/runtime/threads.h"
 #include "test_data_set.h"
 
 namespace tervak {

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <map>
 
-#include "recordstore/condition.h"
-#include "recordstore/line_breaks.h"
 #include "recordstore/test_store.h"
+#include "tervak/recordstore/condition.h"
+#include "tervak/recordstore/line_breaks.h"
 
 namespace tervak {
 namespace {

@@ -1,7 +1,7 @@
 // Handlers that close, reopen or free the dataset that calls them.
 #include <gtest/gtest.h>
 
-#include "runtime/threads.h"
+#include "tervak/runtime/threads.h"
 #include "test_data_set.h"
 
 namespace tervak {

@@ -4,10 +4,10 @@
 #include <map>
 #include <random>
 
-#include "common/memory.h"
-#include "recordstore/record_blocks.h"
-#include "recordstore/string_heap.h"
-#include "runtime/exceptions.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/record_blocks.h"
+#include "tervak/recordstore/string_heap.h"
+#include "tervak/runtime/exceptions.h"
 
 namespace tervak {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "recordstore/mem_data_set.h"
+#include "tervak/recordstore/mem_data_set.h"
 #include "test_store.h"
 
 namespace tervak {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "common/memory.h"
-#include "recordstore/mem_data.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/mem_data.h"
 
 namespace tervak {
 

@@ -1,4 +1,4 @@
-#include "runtime/component.h"
+#include "tervak/runtime/component.h"
 
 #include <gtest/gtest.h>
 

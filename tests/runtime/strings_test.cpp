@@ -1,9 +1,9 @@
-#include "runtime/strings.h"
+#include "tervak/runtime/strings.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "runtime/streams.h"
+#include "tervak/runtime/streams.h"
 
 namespace tervak {
 namespace {

@@ -1,4 +1,4 @@
-#include "runtime/text.h"
+#include "tervak/runtime/text.h"
 
 #include <gtest/gtest.h>
 

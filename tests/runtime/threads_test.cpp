@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "runtime/exceptions.h"
-#include "runtime/threads.h"
+#include "tervak/runtime/exceptions.h"
+#include "tervak/runtime/threads.h"
 
 namespace tervak {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "runtime/variant.h"
+#include "tervak/runtime/variant.h"
 
 namespace tervak {
 namespace {

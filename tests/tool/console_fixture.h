@@ -5,8 +5,8 @@
 
 #include <deque>
 
-#include "runtime/text.h"
-#include "tool/console.h"
+#include "tervak/runtime/text.h"
+#include "tervak/tool/console.h"
 
 namespace tervak {
 

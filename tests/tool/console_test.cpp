@@ -1,4 +1,4 @@
-#include "tool/console.h"
+#include "tervak/tool/console.h"
 
 #include <gtest/gtest.h>
 

@@ -7,8 +7,8 @@
 
 #include <chrono>
 
-#include "runtime/types.h"
 #include "server/server.h"
+#include "tervak/runtime/types.h"
 
 namespace tervak {
 namespace {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "console_fixture.h"
-#include "tool/application.h"
-#include "tool/command_handler.h"
-#include "tool/commands.h"
+#include "tervak/tool/application.h"
+#include "tervak/tool/command_handler.h"
+#include "tervak/tool/commands.h"
 
 namespace tervak {
 namespace {

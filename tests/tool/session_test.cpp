@@ -10,9 +10,9 @@
 
 #include "console_fixture.h"
 #include "server/server.h"
-#include "tool/application.h"
-#include "tool/command_handler.h"
-#include "tool/data_operator.h"
+#include "tervak/tool/application.h"
+#include "tervak/tool/command_handler.h"
+#include "tervak/tool/data_operator.h"
 
 namespace tervak {
 namespace {

@@ -2,15 +2,15 @@
 
 #include <filesystem>
 
-#include "runtime/file_name.h"
-#include "runtime/streams.h"
-#include "tool/block_text_reader.h"
-#include "tool/data_operator.h"
-#include "tool/file_text.h"
-#include "tool/line_splitter.h"
-#include "tool/logon_text.h"
-#include "tool/sql_names.h"
-#include "tool/text_util.h"
+#include "tervak/runtime/file_name.h"
+#include "tervak/runtime/streams.h"
+#include "tervak/tool/block_text_reader.h"
+#include "tervak/tool/data_operator.h"
+#include "tervak/tool/file_text.h"
+#include "tervak/tool/line_splitter.h"
+#include "tervak/tool/logon_text.h"
+#include "tervak/tool/sql_names.h"
+#include "tervak/tool/text_util.h"
 
 namespace tervak {
 namespace {

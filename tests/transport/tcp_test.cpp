@@ -6,8 +6,8 @@
 
 #include <thread>
 
-#include "runtime/text.h"
-#include "transport/vio.h"
+#include "tervak/runtime/text.h"
+#include "tervak/transport/vio.h"
 
 namespace tervak {
 namespace {

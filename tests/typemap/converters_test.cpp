@@ -3,11 +3,11 @@
 
 #include <cmath>
 
-#include "common/memory.h"
-#include "recordstore/blob.h"
-#include "recordstore/string_heap.h"
-#include "typemap/converter_manager.h"
-#include "typemap/data_converters.h"
+#include "tervak/common/memory.h"
+#include "tervak/recordstore/blob.h"
+#include "tervak/recordstore/string_heap.h"
+#include "tervak/typemap/converter_manager.h"
+#include "tervak/typemap/data_converters.h"
 
 namespace tervak {
 namespace {

@@ -1,4 +1,4 @@
-#include "typemap/map_rules.h"
+#include "tervak/typemap/map_rules.h"
 
 #include <gtest/gtest.h>
 

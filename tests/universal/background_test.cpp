@@ -1,5 +1,5 @@
 // Statements and datasets that run while the program goes on.
-#include "runtime/threads.h"
+#include "tervak/runtime/threads.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,5 +1,5 @@
 // What a connection does without a dataset or statement of the user's.
-#include "oracle/ora_object.h"
+#include "tervak/oracle/ora_object.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -3,8 +3,8 @@
 
 #include <fstream>
 
-#include "runtime/scoped_value.h"
-#include "universal/ora_dump.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/universal/ora_dump.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,6 +1,6 @@
 // Columns that a server has only in encrypted form.
-#include "crypto/random.h"
-#include "runtime/hex.h"
+#include "tervak/crypto/random.h"
+#include "tervak/runtime/hex.h"
 #include "universal_fixture.h"
 
 namespace tervak {

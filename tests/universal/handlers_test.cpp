@@ -1,8 +1,8 @@
 // Handlers do what applications do in them, and end whatever is at work. Any sound result or clear error is right;
 // a crash, a hang and a statement that is lost without an error are not.
-#include "runtime/threads.h"
-#include "universal/loader.h"
-#include "universal/ora_dump.h"
+#include "tervak/runtime/threads.h"
+#include "tervak/universal/loader.h"
+#include "tervak/universal/ora_dump.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,5 +1,5 @@
 // Numbers of more than 15 digits in the fields that they have by default, which are doubles.
-#include "runtime/scoped_value.h"
+#include "tervak/runtime/scoped_value.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,7 +1,7 @@
 // Datasets over tables with objects and XML.
-#include "oracle/ora_data_types.h"
-#include "oracle/ora_lob.h"
-#include "oracle/ora_object.h"
+#include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_lob.h"
+#include "tervak/oracle/ora_object.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,4 +1,4 @@
-#include "oracle/ora_properties.h"
+#include "tervak/oracle/ora_properties.h"
 #include "universal_fixture.h"
 
 namespace tervak {

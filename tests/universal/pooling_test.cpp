@@ -2,7 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "universal/ora_pool.h"
+#include "tervak/universal/ora_pool.h"
 #include "universal_fixture.h"
 
 namespace tervak {

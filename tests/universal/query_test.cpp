@@ -1,8 +1,8 @@
 #include <thread>
 
-#include "universal/errors.h"
-#include "universal/loader.h"
-#include "universal/transaction.h"
+#include "tervak/universal/errors.h"
+#include "tervak/universal/loader.h"
+#include "tervak/universal/transaction.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,5 +1,5 @@
 // Records whose keys come first and whose other fields follow when they are read.
-#include "runtime/hex.h"
+#include "tervak/runtime/hex.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -1,6 +1,6 @@
-#include "universal/ora_sql_formatter.h"
+#include "tervak/universal/ora_sql_formatter.h"
 
-#include "universal/macros.h"
+#include "tervak/universal/macros.h"
 #include "universal_fixture.h"
 
 namespace tervak {

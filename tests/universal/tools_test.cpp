@@ -3,12 +3,12 @@
 
 #include <span>
 
-#include "components/alerter.h"
-#include "runtime/scoped_value.h"
-#include "runtime/timestamp_offset.h"
-#include "universal/loader.h"
-#include "universal/metadata_dataset.h"
-#include "universal/ora_dump.h"
+#include "tervak/components/alerter.h"
+#include "tervak/runtime/scoped_value.h"
+#include "tervak/runtime/timestamp_offset.h"
+#include "tervak/universal/loader.h"
+#include "tervak/universal/metadata_dataset.h"
+#include "tervak/universal/ora_dump.h"
 #include "universal_fixture.h"
 
 namespace tervak {

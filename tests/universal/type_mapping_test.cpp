@@ -1,5 +1,5 @@
 // Rules on Oracle's columns: what they are fetched as, and how their values look and are changed.
-#include "oracle/ora_data_types.h"
+#include "tervak/oracle/ora_data_types.h"
 #include "universal_fixture.h"
 
 namespace tervak {

@@ -5,9 +5,9 @@
 
 #include "error_message.h"
 #include "server/server.h"
-#include "universal/connection.h"
-#include "universal/dataset.h"
-#include "universal/script.h"
+#include "tervak/universal/connection.h"
+#include "tervak/universal/dataset.h"
+#include "tervak/universal/script.h"
 
 namespace tervak {
 

@@ -1,8 +1,8 @@
 // Changes of a dataset's records, at a server.
 #include <set>
 
-#include "recordstore/data_set_settings.h"
-#include "runtime/scoped_value.h"
+#include "tervak/recordstore/data_set_settings.h"
+#include "tervak/runtime/scoped_value.h"
 #include "universal_fixture.h"
 
 namespace tervak {

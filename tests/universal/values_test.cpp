@@ -1,5 +1,5 @@
 // Values reach the database as they were given, or end in an error.
-#include "universal/loader.h"
+#include "tervak/universal/loader.h"
 #include "universal_fixture.h"
 
 namespace tervak {
