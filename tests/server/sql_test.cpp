@@ -86,6 +86,8 @@ TEST_F(SqlAnswers, AreTheServersOwn) {
       {"insert into t (id) values (1)", "ORA-00001"},
       {"insert into t (name) values ('x')", "ORA-01400"},
       {"select nothing from t", "ORA-00904"},
+      {"select * from (select a from t for update)", "ORA-00907"},
+      {"select a from t where a = :size", "ORA-01745"},
       {"select * from nowhere", "ORA-00942"},
       {"select 'a' + 1 from dual", "ORA-01722"},
       {"declare x number; begin select missing(1).field into x from t; end;", "ORA-06550"},

@@ -17,6 +17,23 @@ static const std::set<std::string, std::less<>> kReserved = {
     "RETURN", "CASE",    "DISTINCT", "NULL",   "CREATE", "TABLE", "INSERT",    "UPDATE",  "DELETE",
     "EXISTS", "ALL",     "ANY"};
 
+// Words that no bind may be called in SQL, unless it is quoted.
+static const std::set<std::string, std::less<>> kReservedForBinds = {
+    "ACCESS",     "ADD",      "ALL",        "ALTER",    "AND",        "ANY",        "AS",        "ASC",
+    "AUDIT",      "BETWEEN",  "BY",         "CHAR",     "CHECK",      "CLUSTER",    "COLUMN",    "COMMENT",
+    "COMPRESS",   "CONNECT",  "CREATE",     "CURRENT",  "DATE",       "DECIMAL",    "DEFAULT",   "DELETE",
+    "DESC",       "DISTINCT", "DROP",       "ELSE",     "EXCLUSIVE",  "EXISTS",     "FILE",      "FLOAT",
+    "FOR",        "FROM",     "GRANT",      "GROUP",    "HAVING",     "IDENTIFIED", "IMMEDIATE", "IN",
+    "INCREMENT",  "INDEX",    "INITIAL",    "INSERT",   "INTEGER",    "INTERSECT",  "INTO",      "IS",
+    "LEVEL",      "LIKE",     "LOCK",       "LONG",     "MAXEXTENTS", "MINUS",      "MLSLABEL",  "MODE",
+    "MODIFY",     "NOAUDIT",  "NOCOMPRESS", "NOT",      "NOWAIT",     "NULL",       "NUMBER",    "OF",
+    "OFFLINE",    "ON",       "ONLINE",     "OPTION",   "OR",         "ORDER",      "PCTFREE",   "PRIOR",
+    "PUBLIC",     "RAW",      "RENAME",     "RESOURCE", "REVOKE",     "ROW",        "ROWID",     "ROWNUM",
+    "ROWS",       "SELECT",   "SESSION",    "SET",      "SHARE",      "SIZE",       "SMALLINT",  "START",
+    "SUCCESSFUL", "SYNONYM",  "SYSDATE",    "TABLE",    "THEN",       "TO",         "TRIGGER",   "UID",
+    "UNION",      "UNIQUE",   "UPDATE",     "USER",     "VALIDATE",   "VALUES",     "VARCHAR",   "VARCHAR2",
+    "VIEW",       "WHENEVER", "WHERE",      "WITH"};
+
 ExprPtr MakeExpr(Expr::Op op, int position, std::string name, std::vector<ExprPtr> args) {
   auto e = std::make_shared<Expr>();
   e->op = op;
@@ -187,6 +204,8 @@ ExprPtr Parser::ParsePrimary() {
 
 ExprPtr Parser::ParseBind() {
   const Token t = Take();
+  const bool quoted = FText[t.position + 1] == '"';
+  if (!FPlsql && !quoted && kReservedForBinds.count(t.text)) Raise(1745, t.position);
   ExprPtr e = MakeExpr(Expr::Bind, t.position, t.text);
   auto known = FPlsql ? std::find(FBinds.begin(), FBinds.end(), t.text) : FBinds.end();
   e->index = static_cast<int>(known - FBinds.begin());

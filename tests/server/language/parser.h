@@ -50,6 +50,7 @@ class Parser {
   void ParseTypeOf(Variable& v) { v.type = ParseType(&v.like, &v.row); }
 
   SelectPtr ParseSelect();
+  SelectPtr ParseWholeQuery();  // FOR UPDATE, too, which no query within another one may have
   std::shared_ptr<Dml> ParseDml();
   CodePtr ParseBlock();  // from DECLARE or BEGIN
   // From PROCEDURE or FUNCTION on: the head ends before IS.

@@ -116,7 +116,7 @@ Variable Parser::ParseCursorDeclaration() {
   v.parameters = ParseParameters();
   Expect("IS");
   v.type = TypeOf(Kind::Cursor);
-  v.cursor = ParseSelect();
+  v.cursor = ParseWholeQuery();
   return v;
 }
 
@@ -261,7 +261,7 @@ void Parser::ParseFor(Code& c) {
   c.reverse = Accept("REVERSE");
   if (IsAny({"( SELECT", "( WITH"})) {
     Take();
-    c.query = ParseSelect();
+    c.query = ParseWholeQuery();
     Expect(")", 907);
   } else {
     c.value = ParseExpr();
@@ -310,7 +310,7 @@ void Parser::ParseOpen(Code& c) {
   c.target = ParsePrimary();
   if (!Accept("FOR")) return;
   if (IsAny({"SELECT", "WITH"}))
-    c.query = ParseSelect();
+    c.query = ParseWholeQuery();
   else
     c.value = ParseExpr();
   if (Accept("USING")) c.usings = ParseList();
@@ -334,7 +334,7 @@ void Parser::ParseExecute(Code& c) {
 
 void Parser::ParseQueryStatement(Code& c) {
   c.kind = Code::Query;
-  c.query = ParseSelect();
+  c.query = ParseWholeQuery();
   if (c.query->into.empty())
     throw OraError(6550, "PLS-00428: an INTO clause is expected in this SELECT statement", c.position);
 }

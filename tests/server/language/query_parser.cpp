@@ -34,14 +34,19 @@ SelectPtr Parser::ParseSelect() {
   first->siblings = Is("ORDER SIBLINGS BY");
   first->order = ParseOrder();
   ParseRowLimit(*first);
+  return first;
+}
+
+SelectPtr Parser::ParseWholeQuery() {
+  SelectPtr query = ParseSelect();
   if (Accept("FOR UPDATE")) {
-    first->forUpdate = true;
+    query->forUpdate = true;
     if (Accept("OF")) ParseList();
-    first->noWait = Accept("NOWAIT");
+    query->noWait = Accept("NOWAIT");
     if (Accept("WAIT")) Take();
     Accept("SKIP LOCKED");
   }
-  return first;
+  return query;
 }
 
 // [OFFSET n ROWS] [FETCH FIRST n ROWS ONLY]

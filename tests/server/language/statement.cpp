@@ -87,7 +87,7 @@ ParsedPtr Parse(const std::string& text) {
   p->kind = known->kind;
   p->type = known->type;
   if (p->kind == Parsed::Query) {
-    p->query = parser.ParseSelect();
+    p->query = parser.ParseWholeQuery();
     parser.ExpectEnd();
     if (!p->query->into.empty()) Raise(905);
   } else if (p->kind == Parsed::Change) {

@@ -199,7 +199,8 @@ void Session::ProtocolMessage() {
   for (auto& k : known) caps[k.at] = static_cast<char>(k.value);
   caps[7] = static_cast<char>(FOptions.level == 24 ? 27 : FOptions.level);
   if (FOptions.level >= 7) caps[37] = static_cast<char>(FOptions.shortPieces ? 0x5f : 0x7f);
-  std::string runtime("\x02\x01\0\0\x18\0\x04", 7);
+  // The last byte: 4 for texts of 32767 bytes in SQL, which came with level 7.
+  const std::string runtime = std::string("\x02\x01\0\0\x18\0", 6) + (FOptions.level >= 7 ? '\x04' : '\0');
   FWire.PutByte(static_cast<int>(caps.size()));
   FWire.PutRaw(caps);
   FWire.PutByte(static_cast<int>(runtime.size()));

@@ -68,6 +68,7 @@ static const std::map<int, const char*> kTexts = {
     {1730, "invalid number of column names specified"},
     {1735, "invalid ALTER TABLE option"},
     {1740, "missing double quote in identifier"},
+    {1745, "invalid host/bind variable name"},
     {1747, "invalid user.table.column, table.column, or column"},
     {1756, "quoted string not properly terminated"},
     {1785, "ORDER BY item must be the number of a SELECT-list expression"},
