@@ -21,7 +21,7 @@ define build-targets
 else cmake --build $(BUILD) --target $(1) >&2; fi
 endef
 
-.PHONY: configure build run demo test test-sanitized bench fuzz format clean
+.PHONY: configure build run demo test test-sanitized test-embedded bench fuzz format clean
 
 configure:
 	@scripts/install-packages
@@ -45,6 +45,10 @@ test: build
 
 test-sanitized:
 	@$(MAKE) --no-print-directory test BUILD=build/sanitized CMAKE_FLAGS=-DTERVAK_SANITIZE=ON
+
+# In another project, which has names of the library's own.
+test-embedded: build
+	@BUILD=$(BUILD) scripts/test-embedded
 
 bench: build
 	@for b in $(BUILD)/bench/bench_*; do [ ! -x $$b ] || $$b || exit 1; done

@@ -69,6 +69,8 @@ class TCustomDAConnection : public TComponent {
     return FDefaultTransaction ? *FDefaultTransaction : *FInternalTransaction;
   }
   virtual void SetDefaultTransaction(TDATransaction* transaction);  // null: the connection's own
+  // StartTransaction needs Connect. With AutoCommit off, what nobody has ended is committed at Disconnect and at
+  // the object's end, after an exception, too; a transaction that was started is rolled back.
   void StartTransaction() { DefaultTransaction().StartTransaction(); }
   void Commit() { DefaultTransaction().Commit(); }
   void Rollback() { DefaultTransaction().Rollback(); }
@@ -85,7 +87,7 @@ class TCustomDAConnection : public TComponent {
   void EncryptTable(const String& tableName, TCREncryptor& encryptor, const String& fields);
 
   // --- Statements. The result is the value of the parameter that returns one: of a function, or named
-  // Result.
+  // Result. Rows and the values of other parameters are lost: they need a dataset or a TCustomDASQL.
   Variant ExecuteSQL(const String& text, const std::vector<Variant>& values = {});
   using TNamedValues = std::vector<std::pair<String, Variant>>;
   Variant ExecuteSQLNamed(const String& text, const TNamedValues& values);

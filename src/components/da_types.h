@@ -64,7 +64,7 @@ constexpr TStatementTypes operator|(TStatementType a, TStatementType b) {
 enum TLockMode : uint8_t {
   lmNone,
   lmPessimistic,  // when its edit begins
-  lmOptimistic    // when it is posted
+  lmOptimistic  // when it is posted. Cached updates are not checked: the columns to compare go into KeyFields
 };
 // What a lock does with the values that the record has by then in the database.
 enum TCheckMode : uint8_t {

@@ -59,14 +59,17 @@ class TCustomDADataSet : public TMemDataSet {
 
   void Prepare() override;
   void UnPrepare() override;
-  void Execute() { ExecuteIters(1, 0); }  // opens it when the statement returns rows
+  // Opens it when the statement returns rows. Of array parameters only the first row is sent; ExecuteIters(n, 0)
+  // sends n of them.
+  void Execute() { ExecuteIters(1, 0); }
   virtual void ExecuteIters(int iters, int offset);
   bool IsQuery() const;  // the statement returns rows; known once it is prepared
   bool IsExecuting() const;
   bool IsAllFetched() const;
   virtual void BreakExec();                           // from any thread
   int RowsAffected() const { return FRowsAffected; }  // by the last execution; -1 = not known
-  int GetRecordCount() override;
+  int GetRecordCount()
+      override;  // what was fetched so far; with FetchAll or Options.QueryRecCount all of them
 
   // --- Settings
   // Rows a block, 1 to 65535. With the default a unidirectional dataset lets the server send ever more of them
@@ -81,7 +84,8 @@ class TCustomDADataSet : public TMemDataSet {
   void SetReadOnly(bool value);
   bool AutoCommit() const { return FAutoCommit; }  // with the connection's
   void SetAutoCommit(bool value);
-  // Execute returns before the end, and rows are fetched meanwhile. Who asks for one that has not come waits.
+  // Execute returns before the end, and rows are fetched meanwhile. Who asks for one that has not come waits, as
+  // Open does for the first ones.
   // ProcessMainQueue tells the end, so on other threads than the main one it is off.
   bool NonBlocking() const { return FICommand ? FICommand->NonBlocking() : FNonBlocking; }
   virtual void SetNonBlocking(bool value);
@@ -101,9 +105,12 @@ class TCustomDADataSet : public TMemDataSet {
   void SetUpdateObject(TCustomDAUpdateSQL* object);
   TLockMode LockMode = lmNone;
   TCheckMode CheckMode = cmException;
-  int RefreshOptions = 0;   // TRefreshOption: when a record is read again
-  bool DMLRefresh = false;  // the statement that writes a record returns what the database made of it
-  void ApplyUpdates(int kinds) override;
+  int RefreshOptions = 0;  // TRefreshOption: when a record is read again
+  // The statement that writes a record returns what the database made of it: keys from a trigger or an identity
+  // column, for one. They are empty until then, so Options.SetRequiredFields(false) goes with it. Keys from a
+  // sequence need only the specific option KeySequence, and KeyFields.
+  bool DMLRefresh = false;
+  void ApplyUpdates(int kinds) override;  // when one fails, those before it stay stored
   using TMemDataSet::ApplyUpdates;
   void RefreshRecord();  // reads the current record again
   void Lock();           // locks it, until the transaction ends

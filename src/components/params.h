@@ -2,8 +2,11 @@
 //
 // A parameter holds one value, or an array of them for a batch (every parameter as many as it has rows).
 // Large values, cursors and a provider's objects are counted objects: the value object of the parameter or of
-// the element. A value given to a parameter without a type gives it one.
+// the element. A value given to a parameter without a type gives it one; a REF CURSOR that comes back needs
+// SetDataType(ftCursor) and ParamType = ptOutput.
 #pragma once
+
+#include <concepts>
 
 #include "tervak/components/da_types.h"
 #include "tervak/runtime/fields.h"
@@ -38,6 +41,8 @@ class TTypedValue {
   void SetAsAnsiString(AnsiView value) { This().WriteAnsi(value); }
   void SetAsSmallInt(int32_t value) { This().Write(ftSmallint, value); }
   void SetAsInteger(int32_t value) { This().Write(ftInteger, value); }
+  template <std::integral T>
+  requires(sizeof(T) > sizeof(int32_t)) void SetAsInteger(T) = delete;  // it would be cut: SetAsLargeInt
   void SetAsWord(int32_t value) { This().Write(ftWord, value); }
   void SetAsShortInt(int32_t value) { This().Write(ftShortint, value); }
   void SetAsByte(int32_t value) { This().Write(ftByte, value); }

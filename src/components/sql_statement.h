@@ -21,7 +21,8 @@ class TCustomDASQL : public TComponent {
   virtual void SetTransaction(TDATransaction* transaction);
   TDATransaction* AssignedTransaction() const { return FTransaction; }
 
-  // A new text brings its parameters with it; those with the names of old ones keep the values.
+  // A new text brings its parameters with it; those with the names of old ones keep the values. A TDAParam& kept
+  // from before dangles.
   TStrings& SQL() { return FSQL; }
   void SetSQL(const String& text);  // equal text changes nothing
   TDAParams& Params() const { return *FParams; }
@@ -34,7 +35,7 @@ class TCustomDASQL : public TComponent {
   bool Prepared() const { return FCommand && FCommand->GetPrepared(); }
   void Prepare();
   void UnPrepare();
-  void Execute() { ExecuteIters(1, 0); }
+  void Execute() { ExecuteIters(1, 0); }     // sends only the first row of array parameters
   void ExecuteIters(int iters, int offset);  // rows offset .. offset + iters - 1 of array parameters
   bool Executing() const { return FCommand && FCommand->Executing; }
   void BreakExec();

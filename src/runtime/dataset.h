@@ -57,6 +57,8 @@ class TDataSet : public TComponent {
   // --- Open and closed. Closing drops an edit that was not posted.
   bool Active() const { return FState != dsInactive && FState != dsOpening; }
   virtual void SetActive(bool value);
+  // On an open dataset Open does nothing: new values of parameters need Close first. The fields are made anew,
+  // so a TField& kept from before dangles.
   void Open() { SetActive(true); }
   void Close() { SetActive(false); }  // an edit that was not posted is lost
   TDataSetState State() const { return FState; }
@@ -69,9 +71,9 @@ class TDataSet : public TComponent {
   void Last();
   void Next() { MoveBy(1); }
   void Prior() { MoveBy(-1); }
-  int MoveBy(int distance);  // returns how far it went
-  virtual int GetRecordCount() { return -1; }
-  virtual int GetRecNo() { return -1; }  // from 1; 0 = no record
+  int MoveBy(int distance);                    // returns how far it went
+  virtual int GetRecordCount() { return -1; }  // of those that were fetched
+  virtual int GetRecNo() { return -1; }        // from 1; 0 = no record
   virtual void SetRecNo(int) {}
   virtual bool IsSequenced() { return true; }
   bool FindFirst() { return FindRecord(true, true); }

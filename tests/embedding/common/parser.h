@@ -1,0 +1,3 @@
+#pragma once
+
+double ParseRaise(const char* text);  // "5%"
