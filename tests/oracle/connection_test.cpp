@@ -55,6 +55,7 @@ TEST_F(OraConnection, KnowsLongFormatsOfItsSession) {
 
 TEST_F(OraConnection, WithoutASchemaEveryUserHasTheirOwn) {
   Connection->SetProp(prSchema, u"hr");
+  EXPECT_EQ(Connection->GetCachedSchema(), u"HR");
   Connection->SetProp(prSchema, u"");
   EXPECT_EQ(Connection->GetCachedSchema(), u"SCOTT");
   Connection->Disconnect();

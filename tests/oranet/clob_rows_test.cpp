@@ -106,6 +106,14 @@ TEST_F(ClobRows, AreAskedForAndReadAsRecorded) {
   EXPECT_EQ(clobs.Incomplete, 0);
   EXPECT_EQ(clobs.Temporary, 17);
 
+  const uint8_t unchanged = 0;  // the next answer repeats the last row
+  FReader.Begin(FCursor.Rows->Begin());
+  FCursor.Rows->SentColumns({&unchanged, 1});
+  FCursor.Rows->ReadRow(FReader);
+  FCursor.Rows->End(FReader.TakeBuffer());
+  FCursor.Rows->Deliver(0, 1);
+  EXPECT_EQ(clobs.Texts.at(17), clobs.Texts[16]);
+
   ReadStatus();  // two pings
   ReadStatus();
   const String indent(5, u'\t'), hint = u"/*+ no_sql_translation */\n" + indent;

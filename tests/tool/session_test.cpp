@@ -325,6 +325,7 @@ TEST_F(SessionTest, EveryTaskReadsTableNamesAlike) {
 TEST_F(SessionTest, LinesThatTheServerRefuses) {
   Server.Execute("create table t (n number, s varchar2(3))");
   Write("in", "1,a\nbad,b\n3,c\n4,\xFF\n5\n6,too long\n7,g\n");
+  Write("bad", "of an earlier run\n");
   const AnsiString load = "load table=t delimiter=, datafile=" + File("in") + " badfile=" + File("bad");
   Run({load + ";"});
   EXPECT_THAT(Written, HasSubstr("7 records\n4 of them rejected\nLoad succeeded."));
