@@ -10,6 +10,8 @@ void Engine::Begin() {
   if (!sqlite3_get_autocommit(FDb)) return;
   ReadAhead();
   Exec("BEGIN IMMEDIATE");
+  for (const std::string& name : FSavepoints) Exec("SAVEPOINT " + Quote(name));
+  FEarlySavepoints = FSavepoints.size();
   NeedTransactionId();
 }
 void Engine::Commit() {
@@ -33,16 +35,18 @@ void Engine::Undo() {
   Exec("ROLLBACK");
 }
 void Engine::Savepoint(const std::string& name) {
-  Begin();
-  Exec("SAVEPOINT " + Quote(name));
+  if (InTransaction())
+    Exec("SAVEPOINT " + Quote(name));  // else the first change makes it; this one locks nothing
   FSavepoints.push_back(name);
 }
 void Engine::RollbackTo(const std::string& name) {
   if (std::find(FSavepoints.begin(), FSavepoints.end(), name) == FSavepoints.end())
     throw OraError(1086, "savepoint '" + name + "' never established in this session or is invalid");
-  ReadAhead();
-  Exec("ROLLBACK TO " + Quote(name));
   while (FSavepoints.back() != name) FSavepoints.pop_back();
+  if (!InTransaction()) return;
+  ReadAhead();
+  // SQLite's own keeps the locks.
+  Exec(FSavepoints.size() <= FEarlySavepoints ? "ROLLBACK" : "ROLLBACK TO " + Quote(name));
 }
 
 void Engine::Step(const std::string& sql) {
@@ -72,7 +76,10 @@ Engine::Statement::~Statement() {
   FEngine.FSignalled.resize(FSignals);
   try {
     if (!FInside) {  // not Rollback: to a block around this statement, no transaction has ended
+      std::vector<std::string> savepoints(std::move(FEngine.FSavepoints));
       FEngine.Undo();
+      savepoints.resize(FSavepoints);
+      FEngine.FSavepoints = std::move(savepoints);
       return;
     }
     FEngine.ReadAhead();
