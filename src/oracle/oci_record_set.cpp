@@ -271,9 +271,15 @@ bool TOCIRecordSet::Fetch(bool fetchBack) {
   return TCRRecordSet::Fetch(fetchBack);
 }
 
-// A result that fills whole blocks is fetched in ever larger ones.
+// A result that fills whole blocks is fetched in ever larger ones. Where columns could hold much, the buffer stays
+// as it is, and only the rows that the server sends at once grow.
 bool TOCIRecordSet::GrowFetchRows(int fetched) {
   if (FUniDirectional || fetched < FFetchRows || FFetchRows >= kMostFetchRows) return false;
+  constexpr int64_t kMostBuffer = 1 << 20;
+  if (int64_t{2} * FFetchRows * FFetchBufferRowSize > kMostBuffer) {
+    Command().GetCursor()->SetReadAhead(true);
+    return false;
+  }
   if (!FSavedFetchRows) FSavedFetchRows = FFetchRows;
   FreeFetchBuffer();
   FFetchRows = std::min(2 * FFetchRows, kMostFetchRows);

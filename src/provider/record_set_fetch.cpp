@@ -75,7 +75,7 @@ void TCRRecordSet::DoAfterFetch() {
 }
 
 void TCRRecordSet::FreeFetchBuffer() {
-  FFetchBuffer = {};
+  Bytes().swap(FFetchBuffer);  // gives its memory back, too
   FFetchBufferRowSize = 0;
 }
 
