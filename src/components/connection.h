@@ -150,6 +150,19 @@ class TCustomDAConnection : public TComponent {
     for (TComponent* client : ClientList())
       if (T* typed = IsClient(*client) ? dynamic_cast<T*>(client) : nullptr) call(*typed);
   }
+  // For a dataset's cached updates, while they are sent. What is not committed at its end is watched from then on.
+  class TSending {
+   public:
+    explicit TSending(TCustomDAConnection& connection);
+    ~TSending();
+    TSending(const TSending&) = delete;
+    TSending& operator=(const TSending&) = delete;
+
+   private:
+    TCustomDAConnection& FConnection;
+  };
+  void SettleSentWork();  // tells them of a transaction that a statement has ended
+
   void AddTransaction(TDATransaction& transaction);
   void RemoveTransaction(TDATransaction& transaction);
 

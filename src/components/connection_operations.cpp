@@ -162,6 +162,27 @@ TStrings TCustomDAConnection::GetKeyFieldNames(const String& tableName) {
 
 // --- Cached updates
 
+TCustomDAConnection::TSending::TSending(TCustomDAConnection& connection) : FConnection(connection) {
+  FConnection.SettleSentWork();
+  if (TCRConnection* const provider = FConnection.InternalConnection()) provider->BeginSending();
+}
+
+TCustomDAConnection::TSending::~TSending() {
+  if (TCRConnection* const provider = FConnection.InternalConnection()) provider->EndSending();
+  Quietly([&] { FConnection.SettleSentWork(); });
+}
+
+void TCustomDAConnection::SettleSentWork() {
+  if (!FIConnection) return;
+  const TCRConnection::TSentWork state = FIConnection->TakeSentWork();
+  if (state != TCRConnection::swCommitted && state != TCRConnection::swUndone) return;
+  ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
+    if (!dataSet.Active() || !dataSet.CachedUpdates()) return;
+    TCRRecordSet& data = *dataSet.RecordSet();
+    state == TCRConnection::swCommitted ? data.UpdatesCommitted() : data.RestoreUpdates();
+  });
+}
+
 void TCustomDAConnection::ApplyUpdates() {
   std::vector<TCustomDADataSet*> dataSets;
   ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) { dataSets.push_back(&dataSet); });
@@ -200,6 +221,7 @@ void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dat
         used.Transaction->StartTransaction();
         used.Started = true;
       }
+      const TSending sending(*this);
       for (TCustomDADataSet* dataSet : cached) {
         const Finally autoCommit([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
         dataSet->SetAutoCommit(false);

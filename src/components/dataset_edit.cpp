@@ -130,6 +130,7 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
       SetAutoCommit(false);
     }
     started = started || Updater().HasCachedLockTransaction();
+    const TCustomDAConnection::TSending sending(*connection);
     const Finally committed([&] {  // each by itself
       if (!transaction.HasOpenWork()) FIRecordSet->UpdatesCommitted();
     });

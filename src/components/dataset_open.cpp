@@ -206,6 +206,7 @@ void TCustomDADataSet::DoAfterExecute(bool result) {
   const InUse inUse(*this);
   const bool query = IsQuery();
   TakeResults([&] {
+    if (TCustomDAConnection* const connection = UsedConnection()) connection->SettleSentWork();
     if (result) {
       FCommand->ReadOutParams();
       FRowsAffected = FICommand->RowsProcessed();

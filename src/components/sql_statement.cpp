@@ -333,6 +333,7 @@ void TCustomDASQL::DoAfterExecute(bool result) {
   const InUse inUse(*this);
   WithEnd(
       [&] {
+        if (TCustomDAConnection* const connection = UsedConnection()) connection->SettleSentWork();
         if (result) ReadOutParams();
         FExecuteUse.Commit(FAutoCommit);
       },

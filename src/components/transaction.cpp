@@ -247,6 +247,8 @@ void TDATransaction::ForCachedUpdates(F tell) {
 
 void TDATransaction::Ended(bool committed) {
   FSavepoints.clear();
+  for (TCustomDAConnection* connection : FConnections)
+    connection->SettleSentWork();  // it may have ended before
   ForCachedUpdates([&](TMemData& data) { committed ? data.UpdatesCommitted() : data.RestoreUpdates(); });
 }
 

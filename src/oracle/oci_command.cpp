@@ -4,6 +4,7 @@
 #include "tervak/oracle/oci_sql_info.h"
 #include "tervak/oracle/ora_data_types.h"
 #include "tervak/oracle/sql_line_breaks.h"
+#include "tervak/oracle/transaction_watch.h"
 #include "tervak/oranet/oci_text.h"
 #include "tervak/oranet/ora_parser.h"
 #include "tervak/provider/option_table.h"
@@ -212,6 +213,8 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool undo = isBatch ? FAutoCommit && !inTransaction : mayFailLate;
   const bool toSavepoint = undo && (!autoCommit || inTransaction || connection.HasOpenWork());
   if (toSavepoint) transaction.Savepoint(kBeforeStatement);
+  std::optional<TTransactionWatch> watch;
+  if (!IsInternal && (FSQLType == scBlock || FSQLType == scUnknown)) watch.emplace(connection, FinalSQL);
   FRowsProcessed = 0;
   try {
     if (isQuery)
@@ -219,10 +222,12 @@ void TOCICommand::Exec(int iters, int offset) {
     else
       InternalExecute(mode, offset + iters, offset);
     if (FSQLType != scSelect && !IsInternal) FSvcCtx->HasOpenWork = !commitOnSuccess;
+    if (commitOnSuccess) connection.SentWorkEnded(true);
     FRowId.clear();
     if (FOptions.StoreRowId) FRowId = GetRowId();
     InitResultSets();
     WithValues([&] { FinishParams(); });
+    if (watch) watch->Executed(true);
   } catch (...) {
     if (!FSvcCtx) throw;  // the connection was lost, and with it what the statement did
     if (undo)
@@ -234,6 +239,7 @@ void TOCICommand::Exec(int iters, int offset) {
       });
     else if (isBatch)
       FSvcCtx->HasOpenWork = true;  // the rows before the one that failed
+    if (watch) Quietly([&] { watch->Executed(false); });
     throw;
   }
   if (autoCommit && !commitOnSuccess) transaction.Commit();

@@ -299,7 +299,7 @@ void TOCIConnection::Disconnect() {
   }
   ReleaseSession(isSettled);
 
-  FSchemaChanged = false;
+  FSchemaChanged = FHidesTransactions = false;
   FOracleVersionFull.clear();
   FOracleVersion = 0;
   FCachedSchema.clear();
@@ -327,6 +327,44 @@ void TOCIConnection::AssignConnect(TCRConnection& source) {
   FCachedSchema = other.FCachedSchema;
   FCachedUser = other.FCachedUser;
   GetInternalTransaction().AssignConnect(other.GetInternalTransaction());
+}
+
+// --- Transactions that others may end
+
+std::optional<String> TOCIConnection::AskTransactionId(bool create) {
+  if (FHidesTransactions) return std::nullopt;
+  const auto command = GetInternalCommand();
+  command->SetSQL(Format(u"begin  :result := sys.dbms_transaction.local_transaction_id%s; end;",
+                         create ? u"(true)" : u""));
+  TParamDesc& result = command->Params[0];
+  result.SetDataType(dtString);
+  result.SetParamType(pdOutput);
+  result.SetSize(4000);
+  const TUnbroken whole(*this);  // a break is meant for the statement that this belongs to
+  std::optional<EOraError> refusal;
+  try {
+    std::optional<ScopedValue<bool>> wait;
+    if (!TExecThread::IsCurrent()) wait.emplace(ErrorsWait, true);
+    command->Execute();
+    return result.GetValue().ToString();
+  } catch (EOraError& error) {
+    refusal = error;
+  }
+  constexpr int kNotCompiled = 6550;  // the package is hidden from this user
+  if (refusal->ErrorCode != kNotCompiled) {
+    if (!TExecThread::IsCurrent()) RaiseError(*refusal);
+    refusal->Raise();
+  }
+  FHidesTransactions = true;
+  return std::nullopt;
+}
+
+void TOCIConnection::EndSending() {
+  const bool mayBeOver = MayHaveEnded.exchange(false);
+  TCRConnection::EndSending();
+  Quietly([&] {
+    if (!HasOpenWork() || (mayBeOver && AskTransactionId() == String())) SentWorkEnded(true);
+  });
 }
 
 // --- Calls

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "tervak/oracle/exec_thread.h"
 #include "tervak/oracle/ora_error.h"
@@ -89,6 +90,7 @@ class TOCIConnection : public TCRConnection {
   void Assign(const TCRConnection& source) override;
   void AssignConnect(TCRConnection& source) override;
   bool HasOpenWork() const override { return FSvcCtx && FSvcCtx->HasOpenWork; }
+  void EndSending() override;
   bool SettleSession() noexcept override;
   void ForgetOwner() override {
     TCRConnection::ForgetOwner();
@@ -169,6 +171,10 @@ class TOCIConnection : public TCRConnection {
     TOCIConnection& FConnection;
   };
 
+  // The server's name for the transaction that is open, empty without one. Null: this user may not ask.
+  std::optional<String> AskTransactionId(bool create = false);
+  std::atomic<bool> MayHaveEnded = false;  // the transaction, by a statement that ran while changes were sent
+
   int Rollbacks = 0;  // that its transactions made: what was done before one is undone
 
  protected:
@@ -237,6 +243,7 @@ class TOCIConnection : public TCRConnection {
 
   // Learned from the server, until Disconnect.
   String FOracleVersionFull, FCachedSchema, FCachedUser;
+  bool FHidesTransactions = false;
   bool FSchemaChanged = false;  // it may be another one than Schema names
   int FOracleVersion = 0;
 };

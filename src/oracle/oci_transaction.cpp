@@ -61,7 +61,7 @@ void TOCITransaction::StartLocal() {
     throw Exception(u"Unsupported transaction isolation level");
   else if (FOptions.RollbackSegment.empty() && !FOptions.Name.empty())
     set({});
-  FLocalTransactionId = ReadLocalTransactionId(true);
+  FLocalTransactionId = Connection().AskTransactionId(true).value_or(String());
   FActive = true;
   FNativeTransaction = true;
 }
@@ -81,6 +81,7 @@ void TOCITransaction::End(bool commit) {
           CallServer(*svcCtx, [&] { return call(svcCtx->hOCISvcCtx(), svcCtx->hOCIError(), OCI_DEFAULT); }),
           Component);
       svcCtx->HasOpenWork = false;
+      connection.SentWorkEnded(commit);
     }
   }
   FNativeTransaction = true;
@@ -112,26 +113,14 @@ void TOCITransaction::RollbackToSavepoint(const String& name) {
 
 // --- The server's view
 
-String TOCITransaction::ReadLocalTransactionId(bool create) {
-  const auto command = Connection().GetInternalCommand();
-  command->SetSQL(Format(u"begin  :result := sys.dbms_transaction.local_transaction_id%s; end;",
-                         create ? u"(true)" : u""));
-  TParamDesc& result = command->Params[0];
-  result.SetDataType(dtString);
-  result.SetParamType(pdOutput);
-  result.SetSize(4000);
-  command->Execute();
-  return result.GetValue().ToString();
-}
-
 bool TOCITransaction::DetectInTransaction(bool canActivate) {
   if (FActive && !FLocalTransactionId.empty()) {
-    if (ReadLocalTransactionId(false) != FLocalTransactionId) {
+    if (Connection().AskTransactionId().value_or(FLocalTransactionId) != FLocalTransactionId) {
       FActive = false;
       FLocalTransactionId.clear();
     }
   } else if (!FActive && canActivate) {
-    FLocalTransactionId = ReadLocalTransactionId(false);
+    FLocalTransactionId = Connection().AskTransactionId().value_or(String());
     FActive = !FLocalTransactionId.empty();
   }
   return FActive;

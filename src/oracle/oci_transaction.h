@@ -55,7 +55,6 @@ class TOCITransaction : public TCRTransaction {
   void RollbackBranches();
   void End(bool commit);
   void ExecuteOnAll(const String& sql);
-  String ReadLocalTransactionId(bool create);
 
   enum TBranchState : uint8_t { tsInactive, tsActive, tsPrepared, tsFinished };
   struct TBranch {

@@ -195,6 +195,19 @@ void TCRConnection::TReleaseCommand::operator()(TCRCommand* command) const noexc
   if (!Connection->FInternalCommand) Connection->FInternalCommand = std::move(given);
 }
 
+// --- Sent changes
+
+void TCRConnection::SentWorkEnded(bool committed) noexcept {
+  TSentWork open = swOpen;  // the first end is theirs
+  FSentWork.compare_exchange_strong(open, committed ? swCommitted : swUndone);
+}
+
+TCRConnection::TSentWork TCRConnection::TakeSentWork() {
+  const TSentWork state = FSentWork;
+  if (state == swCommitted || state == swUndone) FSentWork = swNone;
+  return state;
+}
+
 // --- Errors and failover
 
 void TCRConnection::DoError(EDAError& error, bool& fail) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "tervak/provider/command.h"
 #include "tervak/provider/transaction.h"
 #include "tervak/transport/io_handler.h"
@@ -102,6 +104,21 @@ class TCRConnection : public THeldObject {
   virtual bool HasOpenWork() const { return false; }
   uint32_t ConnectTickCount = 0;  // when Connect ended
 
+  // --- Changes that datasets keep until the session's transaction has ended, to send them again should it be undone.
+  // Statements may end it, too: a provider that can tell says so here.
+  enum TSentWork : uint8_t {
+    swNone,
+    swBeingSent,  // nobody asks meanwhile what each statement did
+    swOpen,
+    swCommitted,
+    swUndone
+  };
+  void BeginSending() { FSentWork = swBeingSent; }
+  virtual void EndSending() { FSentWork = swOpen; }  // something of it is not committed yet
+  void SentWorkEnded(bool committed) noexcept;       // from any thread
+  TSentWork SentWork() const { return FSentWork; }
+  TSentWork TakeSentWork();  // an end is told once
+
   // --- Pooling
   std::shared_ptr<TPoolPlace> PoolPlace;  // null: it is of no pool
   Own<TCRConnection> Carrier;  // the pooled one whose session opened this one's; it goes back in its place
@@ -120,6 +137,7 @@ class TCRConnection : public THeldObject {
   virtual Own<TSQLInfo> CreateSQLInfo() const;
   virtual void InitInternalCommand(TCRCommand&) {}
 
+  std::atomic<TSentWork> FSentWork = swNone;
   bool FConnected = false;
   String FUsername, FPassword, FServer;
   bool FAutoCommit = false, FConvertEOL = false, FDisconnectedMode = false;

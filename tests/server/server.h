@@ -64,6 +64,7 @@ class StandInServer {
     int cutAfterRows = -1;              // close the connection in the middle of the fetch that holds this row
     bool forgetLateBreaks = false;      // those that come between two calls
     bool plainErrors = false;           // errors without the marker exchange before them
+    bool hideTransactions = false;      // the user may not run DBMS_TRANSACTION
     int passwordExpiresInDays = -1;     // 0: expired (error 28001), more: a warning with the logon
   };
 

@@ -244,6 +244,75 @@ TEST_F(TUpdateTest, ARollbackLeavesCachedUpdatesPending) {
   EXPECT_FALSE(Query.UpdatesPending());
 }
 
+// After a rollback what a statement has committed is not sent again, and what it has undone is.
+TEST_F(TUpdateTest, AStatementMayEndTheTransactionOfCachedUpdates) {
+  Server->Execute("create procedure keep is begin commit; end;");
+  Query.SetCachedUpdates(true);
+  Query.SetAutoCommit(false);
+  OpenTable(u"id number(4) primary key, name varchar2(10)", {});
+  int id = 0;
+  const auto run = [&](const String& sql) {
+    Query.Append();
+    Set(u"ID", ++id);
+    Query.Post();
+    Query.ApplyUpdates();
+    try {
+      Connection.ExecuteSQL(sql, {id});
+    } catch (const EUniError&) {
+    }
+    Connection.Rollback();
+    const bool stored = RowsBeside(Connection, Format(u"select id from t where id = %d", id)) != u"";
+    EXPECT_EQ(Query.UpdatesPending(), !stored) << ToUtf8(sql);
+    Query.ApplyUpdates();  // fails when it sends the row twice
+    Connection.Commit();
+    Query.CommitUpdates();
+    return stored;
+  };
+  struct {
+    const char16_t* Text;
+    bool Commits, AsksServer = false;
+  } const cases[] = {{u"begin keep; end;", true, true},
+                     {u"begin keep; insert into t values (500 + :id, 'new'); end;", true, true},
+                     {u"begin null; end;", false},
+                     {u"commit work", true},
+                     {u"rollback", false},
+                     {u"begin rollback; insert into t values (0, 'x'); end;", false},
+                     {u"savepoint s", false},
+                     {u"alter session set nls_date_format = 'YYYY'", false},
+                     {u"create table other (x number)", true},
+                     {u"create table other (x number)", true, true},  // which fails
+                     {u"drop table other", true}};
+  for (const bool hidden : {false, true}) {
+    StandInServer::Faults faults;
+    faults.hideTransactions = hidden;
+    Server->SetFaults(faults);
+    for (const bool started : {false, true}) {
+      Query.Close();
+      Connection.Disconnect();
+      Connection.SetAutoCommit(started);
+      Query.Open();
+      for (const auto& [text, commits, asksServer] : cases) {
+        if (hidden && asksServer) continue;
+        SCOPED_TRACE(ToUtf8(text) + (started ? " in a transaction" : "") + (hidden ? " unseen" : ""));
+        if (started) Connection.StartTransaction();
+        EXPECT_EQ(run(text), commits);
+      }
+    }
+  }
+  Server->SetFaults({});
+
+  // A procedure that stores them, and commits.
+  Query.Close();
+  Connection.Disconnect();
+  Connection.SetAutoCommit(false);
+  Query.Open();
+  Server->TakeStatements();
+  EXPECT_FALSE(run(u"savepoint s"));
+  EXPECT_EQ(Sent("begin  :result").size(), 0) << "to post needs no further call";
+  Query.UpdateSQL(TStatementType::stInsert)->SetText(u"begin insert into t values (:id, null); keep; end;");
+  EXPECT_TRUE(run(u"savepoint s"));
+}
+
 // Each of them is a way to lose a change or a null.
 TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', null", "2, 'b', null"});

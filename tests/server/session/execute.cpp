@@ -169,6 +169,8 @@ Session::Cursor& Session::ParseCursor(int64_t id, std::string text) {
   c.id = FCurrentCursor = number;
   c.refused = refused;
   try {
+    if (FFaults.hideTransactions && text.find("dbms_transaction") != std::string::npos)
+      throw OraError(6550, "PLS-00201: identifier 'SYS.DBMS_TRANSACTION' must be declared");
     c.parsed = Parse(text);
   } catch (const OraError&) {
     c.refused = true;
