@@ -57,9 +57,8 @@ bool TCustomDAConnection::BlocksReconnect(TComponent* component, TConnLostCause 
     blocks |= dataSet.Prepared() || (dataSet.Active() && !dataSet.FetchAll() && !dataSet.IsAllFetched() &&
                                      cause != clTransStart && !repeated);
   });
-  ForEachClient<TCustomDASQL>([&](TCustomDASQL& statement) {
-    blocks |= !statement.DataSet() && statement.Prepared() && !statement.Executing();
-  });
+  ForEachClient<TCustomDASQL>(
+      [&](TCustomDASQL& statement) { blocks |= !statement.DataSet() && statement.KeptPrepared(); });
   return blocks;
 }
 

@@ -60,6 +60,8 @@ class TCustomDASQL : public TComponent {
   virtual void SetCommand(TCRCommand* command);           // not owned; null = none
   TCustomDADataSet* DataSet() const { return FDataSet; }  // whose inner statement this is
   void SetDataSet(TCustomDADataSet* dataSet) { FDataSet = dataSet; }
+  // An execution prepares for itself, too, which is over with it.
+  bool KeptPrepared() const { return Prepared() && (!Executing() || FPrepareUse.Connection()); }
 
   TImplicitUse BeginUse();  // of the connection and the transaction, with a command for them
   void CheckConnection();   // the same without a use

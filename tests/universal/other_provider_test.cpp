@@ -52,8 +52,9 @@ TEST(OtherProvider, OneParameterForEveryName) {
 
   server.Fail(u"execute", {.Code = 3113, .Fatal = true});
   EXPECT_THROW(statement.Execute(), EUniError);
-  EXPECT_TRUE(connection.Connected());  // again
-  EXPECT_EQ(connection.ConnectCount(), 2);
+  EXPECT_EQ(connection.ConnectCount(), 0) << "what was prepared there is lost";
+  statement.Execute();
+  EXPECT_TRUE(connection.Connected());
 }
 
 }  // namespace tervak

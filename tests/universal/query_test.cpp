@@ -239,6 +239,28 @@ TEST_F(TUniversalTest, RefreshOutlivesALostConnection) {
   EXPECT_TRUE(Query.Active());
 }
 
+TEST_F(TUniversalTest, AStatementOutlivesItsSession) {
+  Connection.OnConnectionLost = [](auto&, TComponent*, TConnLostCause, TRetryMode& mode) {
+    mode = rmReconnectExecute;
+  };
+  Statement.SetSQL(u"update emp set ename = ename where empno = 7839");
+  for (const bool failover : {false, true})
+    for (const bool prepared : {false, true}) {
+      SCOPED_TRACE((failover ? "failover" : "") + std::string(prepared ? " prepared" : ""));
+      Connection.Options.LocalFailover = failover;
+      Connection.Connect();
+      if (prepared) Statement.Prepare();
+      Server->DropSessions();
+      if (failover && !prepared)
+        Statement.Execute();
+      else
+        EXPECT_THROW(Statement.Execute(), EUniError);
+      Statement.Execute();
+      EXPECT_EQ(Statement.RowsAffected(), 1);
+      Statement.UnPrepare();
+    }
+}
+
 // The connection's answer to the error may close the dataset that is fetching.
 TEST_F(TUniversalTest, AFetchMayFindTheConnectionLost) {
   for (const bool failover : {false, true}) {
