@@ -22,7 +22,7 @@ void TDAStatement::Execute() {
   TDAScript& script = Script();
   const std::shared_ptr<TDAScriptProcessor> processor = script.Processor();
   const std::shared_ptr<TDAParams> params = Params;
-  script.FPlace = Place;
+  script.GoTo(Place);
   processor->ExecuteSQL(GetSQL(), StatementType, Omit, params.get());
 }
 
@@ -59,7 +59,7 @@ void TDAScript::SQLChanged() {
   FMacros.Scan(FSQL.Text());
   BreakExec();
   FStatements = nullptr;
-  BeginSession();
+  FRunPos = kNoRun;
 }
 
 std::shared_ptr<TDAScriptProcessor> TDAScript::Processor() {
@@ -95,6 +95,13 @@ void TDAScript::BeginSession() {
   FLostSessions = connection ? connection->LostSessions() : 0;
 }
 
+// Statements that run one by one are a run as long as they follow each other.
+void TDAScript::GoTo(const TStatementPlace& place) {
+  if (!FRun && place.StartPos <= FRunPos) BeginSession();
+  FRunPos = place.StartPos;
+  FPlace = place;
+}
+
 void TDAScript::CheckSession() const {
   const TCustomDAConnection* const connection = UsedConnection();
   const bool refused = FRefused && !(connection && connection->Connected());
@@ -120,6 +127,7 @@ struct TDAScript::TRun {
   }
   ~TRun() {
     Script.FRun = nullptr;
+    Script.FRunPos = kNoRun;
     if (DataSet) Quietly([&] { DataSet->EnableControls(); });
   }
   TRun(const TRun&) = delete;
@@ -165,6 +173,7 @@ void TDAScript::Execute() {
 void TDAScript::Open(TParserInput script) {
   Processor()->Open(std::move(script));
   BeginSession();
+  FRunPos = -1;
 }
 
 bool TDAScript::ReadNext(TScriptStatement& statement) { return Processor()->ReadNext(statement); }
@@ -172,7 +181,7 @@ bool TDAScript::ReadNext(TScriptStatement& statement) { return Processor()->Read
 void TDAScript::Run(const TScriptStatement& statement) {
   const InUse inUse(*this);  // a handler may free it
   const std::shared_ptr<TDAScriptProcessor> processor = Processor();
-  FPlace = statement.Place;
+  GoTo(statement.Place);
   processor->ExecuteSQL(statement.SQL, statement.Type, false, nullptr);
 }
 

@@ -123,6 +123,7 @@ class TDAScript : public TComponent {
   bool Guard(const String& sql, const std::function<void()>& body);
   void SQLChanged();
   void BeginSession();
+  void GoTo(const TStatementPlace& place);  // of the statement that runs now
 
   TStrings FSQL;
   Made<TMacros> FMacros{this};
@@ -133,8 +134,10 @@ class TDAScript : public TComponent {
   std::shared_ptr<TDAScriptProcessor> FProcessor;
   Own<TDAStatements> FStatements;
   TRun* FRun = nullptr;
-  int FLostSessions = 0;  // of the connection when the script's session began
-  bool FRefused = false;  // the last CONNECT
+  static constexpr int64_t kNoRun = INT64_MAX;
+  int64_t FRunPos = kNoRun;  // where the run's last statement began
+  int FLostSessions = 0;     // of the connection when the run began, or its last CONNECT
+  bool FRefused = false;     // the last CONNECT
   TStatementPlace FPlace;
   int64_t FErrorOffset = 0;
   int FRowsAffected = 0;

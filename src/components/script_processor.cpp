@@ -146,7 +146,7 @@ bool TDAScriptProcessor::ExecuteNext() {
   if (!FParser && FOwner.FStatements && FOwner.FStatements->Count()) return ExecuteParsed();
   TScriptStatement statement;
   if (!ReadNext(statement)) return false;
-  FOwner.FPlace = statement.Place;
+  FOwner.GoTo(statement.Place);
   if (!ExecuteSQL(std::move(statement.SQL), statement.Type, false, nullptr)) Reset();
   return FParser != nullptr;  // a handler may have changed the script, too
 }
@@ -159,7 +159,7 @@ bool TDAScriptProcessor::ExecuteParsed() {
   }
   FNextStatement = index + 1;
   const TDAStatement& statement = FOwner.FStatements->GetItem(index);
-  FOwner.FPlace = statement.Place;
+  FOwner.GoTo(statement.Place);
   const std::shared_ptr<TDAParams> params = statement.Params;  // the statement may go while it runs
   if (!ExecuteSQL(statement.GetSQL(), statement.StatementType, statement.Omit, params.get())) Reset();
   return FNextStatement == index + 1;

@@ -192,6 +192,31 @@ TEST_F(ScriptTest, ALostSessionIsNotReplaced) {
   }
 }
 
+// What was lost before a run concerns it no more.
+TEST_F(ScriptTest, ALossStopsOnlyItsOwnRun) {
+  const auto lose = [&] {
+    Connection.Connect();
+    Server->DropSessions();
+    EXPECT_THROW(Connection.ExecuteSQL(u"begin null; end;"), EUniError);
+  };
+  Connection.Connect();
+  Script.SetSQL(u"/* first */ select 1 from dual; select 2 from dual;");
+  lose();
+  EXPECT_TRUE(Script.ExecuteNext());
+  lose();
+  EXPECT_THROW(Script.ExecuteNext(), EDatabaseError) << "it has begun in another session";
+  while (Script.ExecuteNext()) {
+  }
+  TDAStatement& statement = Script.GetStatements().GetItem(1);
+  for (int i = 0; i < 2; ++i) {
+    lose();
+    statement.Execute();
+    Server->DropSessions();
+    EXPECT_THROW(statement.Execute(), EUniError);
+    statement.Execute();
+  }
+}
+
 TEST_F(ScriptTest, LineFeedsInLiteralsStay) {
   const String insert = u"insert into lines values ('a\nb\r\nc')";
   Script.SetSQL(u"create table lines (t varchar2(10));\n" + insert + u";\n");
