@@ -325,7 +325,14 @@ void TOCIRecordSet::SortItems() {
 // --- In the background
 
 void TOCIRecordSet::StartFetch(bool execute) {
-  FNextBlock = AllocFetchBlock();
+  TCRConnection* const connection = FCommand->GetConnection();
+  const InUse use(*this), session(connection);
+  try {
+    const ScopedValue wait(connection->ErrorsWait, true);
+    FNextBlock = AllocFetchBlock();
+  } catch (EDAError& error) {
+    RaiseError(*connection, error);  // whose owner may close this record set
+  }
   FFetchedCount = 0;
   FFetchError = nullptr;
   const auto run = [this, execute] {

@@ -40,9 +40,9 @@ void TOCIRecordSet::SetToBegin() {
 // The last row is fetched to learn its number.
 void TOCIRecordSet::ScrollToEnd() {
   try {
+    const ScopedValue wait(Command().Connection().ErrorsWait, true);
     TBlockHeader* const block = AllocFetchBlock();
     const Finally giveBack([&] { GiveBackFetchBlock(block); });
-    const ScopedValue wait(Command().Connection().ErrorsWait, true);
     DefineBlock(block);
     FRecordCount = Command().FetchLast();
   } catch (EDAError& error) {

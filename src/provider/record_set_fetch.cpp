@@ -130,13 +130,15 @@ void TCRRecordSet::DropRecords(TBlockHeader* except) {
 bool TCRRecordSet::InternalFetch(bool fetchBack) {
   if (FCommand->GetCursorState() < csFetching) FCommand->SetCursorState(csFetching);
 
-  TBlockHeader* const block = AllocFetchBlock();
-  int rows;
+  TBlockHeader* block = nullptr;
+  int rows = 0;
   try {
+    // To make the block may take calls to the server, too.
     const ScopedValue wait(FCommand->GetConnection()->ErrorsWait, true);
+    block = AllocFetchBlock();
     rows = FetchBlock(block, fetchBack);
   } catch (...) {
-    GiveBackFetchBlock(block);
+    if (block) GiveBackFetchBlock(block);
     throw;
   }
   return TakeFetchedBlock(block, rows, fetchBack);

@@ -261,6 +261,34 @@ TEST_F(TUniversalTest, AStatementOutlivesItsSession) {
     }
 }
 
+// To read times in the session's zone takes a call of its own before the first rows.
+TEST_F(TUniversalTest, AnOpeningDatasetMayFindTheConnectionLost) {
+  Server->Execute("create table stamps (l timestamp with local time zone)");
+  Server->Execute("insert into stamps values (systimestamp)");
+  Query.SetSQL(u"select * from stamps");
+  Query.DataTypeMap().AddRule(u"L", ftTimeStampTZ);
+  for (const char16_t* background : {u"False", u"True"}) {
+    Query.SpecificOptions.SetValue(u"NonBlocking", background);
+    int connected = 0, opened = 0;
+    for (int sent = 3000; sent < 20000 && !opened; sent += 30) {
+      Server->SetFaults({.cutAfterBytes = sent});
+      Connection.Disconnect();
+      try {
+        Connection.Connect();
+        ++connected;
+        Query.Open();
+        Query.Last();
+        ++opened;
+      } catch (const EUniError&) {
+      }
+      Query.Close();
+    }
+    EXPECT_EQ(opened, 1);
+    EXPECT_GT(connected, 1);
+  }
+  Server->SetFaults({});
+}
+
 // The connection's answer to the error may close the dataset that is fetching.
 TEST_F(TUniversalTest, AFetchMayFindTheConnectionLost) {
   for (const bool failover : {false, true}) {
