@@ -10,7 +10,8 @@
 namespace tervak {
 
 bool EOraError::IsFatalError() const {
-  static constexpr int kFatal[] = {28, 1012, 3113, 3114, 3135, 12152, 12203, 12514, 12541, 12571};
+  static constexpr int kFatal[] = {28,   1012,  1092,  2396,  2399,  3113, 3114,
+                                   3135, 12152, 12203, 12514, 12541, 12571};
   return std::ranges::binary_search(kFatal, ErrorCode);
 }
 
