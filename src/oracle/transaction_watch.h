@@ -15,8 +15,8 @@ class TTransactionWatch {
  private:
   enum TKind : uint8_t {
     tkKeeps,
-    tkEnds,    // COMMIT or ROLLBACK
-    tkDdl,     // commits before it does anything, so also when it fails; but not when it is no statement at all
+    tkEnds,  // COMMIT or ROLLBACK
+    tkDdl,   // commits before it does anything, so also when it fails; but not when it is no statement at all
     tkUnknown  // blocks, calls and the rest
   };
   void ReadKind(const String& sql);

@@ -556,7 +556,7 @@ bool TTCSession::Impl::Execute(TCursor& cursor, const TExecuteRequest& wanted) {
   cursor.WantsDefines = cursor.Executed && request.Class == TStatementClass::Query && !cursor.AtEnd &&
                         cursor.Rows->Available() == 0 && UsesDefines(cursor.Columns);
   cursor.LocatorRequest.clear();
-  if (cursor.WantsDefines && !FDefinesWork && Writer.Level > 6) {  // up to there they are recorded
+  if (cursor.WantsDefines && !FDefinesWork) {
     TRequestWriter again;
     again.Level = Writer.Level;
     again.LongPieces = Writer.LongPieces;

@@ -166,7 +166,7 @@ TEST_P(LobValues, AreReadAndWritten) {
 
 // The protocol's forms that no recording proves for a server's age may be refused.
 TEST(Values, LobsComeAndGoWhereTheirCallsAreRefused) {
-  for (const int level : {7, 12, 24}) {
+  for (const int level : {4, 6, 7, 12, 24}) {
     SCOPED_TRACE(level);
     StandInServer::Options options;
     options.level = level;
