@@ -94,16 +94,6 @@ bool FindWhere(const String& sql, TSQLParserClass parserClass, bool omitComment,
   return true;
 }
 
-// The query as a table of another one.
-String AsTable(const String& sql, TSQLParserClass parserClass) {
-  const auto parser = parserClass.Make(sql);
-  parser->OmitComment = true;
-  size_t end = 0;
-  for (int code; (code = parser->GetNextCode()) != lcEnd;)
-    if (code != lxSemicolon) end = static_cast<size_t>(parser->CurrPos());
-  return u"SELECT * FROM (\r\n" + sql.substr(0, end) + u"\r\n)";
-}
-
 bool HasOr(const String& condition, TSQLParserClass parserClass) {
   const auto parser = parserClass.Make(condition);
   return parser->ToLexem({lxOR}) == lxOR;
@@ -166,6 +156,15 @@ String NewClauseBreak(const String& sql, int64_t position) {
 }
 
 }  // namespace
+
+String AsTable(const String& sql, TSQLParserClass parserClass) {
+  const auto parser = parserClass.Make(sql);
+  parser->OmitComment = true;
+  size_t end = 0;
+  for (int code; (code = parser->GetNextCode()) != lcEnd;)
+    if (code != lxSemicolon) end = static_cast<size_t>(parser->CurrPos());
+  return u"SELECT * FROM (\r\n" + sql.substr(0, end) + u"\r\n)";
+}
 
 bool IsSetQuery(const String& sql, TSQLParserClass parserClass) {
   const auto parser = parserClass.Make(sql);

@@ -13,6 +13,9 @@ namespace tervak {
 // Whether a query is made of others: with UNION and the like, or in brackets as a whole.
 bool IsSetQuery(const String& sql, TSQLParserClass parser);
 
+// "SELECT * FROM (query)"
+String AsTable(const String& sql, TSQLParserClass parser);
+
 String GetClause(const String& sql, TSQLParserClass parser, bool omitComment, int clause, StringView macro);
 inline String GetFrom(const String& sql, TSQLParserClass parser, bool omitComment, StringView macro) {
   return GetClause(sql, parser, omitComment, lxFROM, macro);

@@ -69,22 +69,45 @@ void TDADataSetService::WriteFieldXMLAttributes(TField& field, const TFieldDesc&
 void TDADataSetService::LinkFieldDescs() {
   if (RecordSet()) {
     RecordSet()->InitUpdatingTable();
-    RecordSet()->MarkUpdatingTableFields();
+    FAllWritable = IsApplicationWriting() && RecordSet()->NamesNoTable();
+    RecordSet()->MarkUpdatingTableFields(FAllWritable);
+    RecordSet()->TakeNewOrigins();  // the fields are about to be made after them
   }
   TDataSetService::LinkFieldDescs();
 }
 
+bool TDADataSetService::HasOwnSQL(TStatementType type) const {
+  return FDADataSet.UpdateSQL(type)->Count() > 0;
+}
+
+bool TDADataSetService::IsApplicationWriting() const {
+  return FDADataSet.LocalUpdate() || (FDADataSet.CachedUpdates() && FDADataSet.OnUpdateRecord) ||
+         FDADataSet.UpdateObject() || HasOwnSQL(TStatementType::stInsert) ||
+         HasOwnSQL(TStatementType::stUpdate);
+}
+
 void TDADataSetService::SettleOrigins() {
-  const auto hasOwn = [&](TStatementType type) { return FDADataSet.UpdateSQL(type)->Count() > 0; };
-  const bool writesItself = FDADataSet.LocalUpdate() || FDADataSet.OnUpdateRecord ||
-                            FDADataSet.UpdateObject() || hasOwn(TStatementType::stInsert) ||
-                            hasOwn(TStatementType::stUpdate);
-  if (writesItself || !RecordSet() || !RecordSet()->HasOpenOrigins()) return;
-  RecordSet()->SettleOrigins();
-  for (TField* field : FDADataSet.Fields()) {
-    const TFieldDesc* const desc = field->FieldKind == fkData ? FDADataSet.GetFieldDesc(*field) : nullptr;
-    if (desc && desc->ReadOnly) field->ReadOnly = true;
-    if (desc && !desc->Required) field->Required = false;
+  TCRRecordSet* const recordSet = RecordSet();
+  if (!recordSet) return;
+  const bool isWriting = IsApplicationWriting(), allWritable = isWriting && recordSet->NamesNoTable();
+  if (isWriting && !allWritable && !FAllWritable) return;
+  if (!isWriting) recordSet->SettleOrigins();
+  const bool isNew = recordSet->TakeNewOrigins();
+  if (std::exchange(FAllWritable, allWritable) == allWritable && (!isNew || allWritable)) return;
+
+  struct TFlags {
+    TField* Field;
+    const TFieldDesc* Desc;
+    bool ReadOnly, Required;
+  };
+  std::vector<TFlags> before;  // what does not change stays as the application has it
+  for (TField* field : FDADataSet.Fields())
+    if (const TFieldDesc* const desc = field->FieldKind == fkData ? FDADataSet.GetFieldDesc(*field) : nullptr)
+      before.push_back({field, desc, desc->ReadOnly, desc->Required});
+  recordSet->MarkUpdatingTableFields(allWritable);
+  for (const TFlags& was : before) {
+    if (was.Desc->ReadOnly != was.ReadOnly) was.Field->ReadOnly = was.Desc->ReadOnly;
+    if (was.Desc->Required != was.Required) was.Field->Required = was.Desc->Required;
   }
 }
 
@@ -100,7 +123,9 @@ void TDADataSetService::UpdatingTableChanged() {
 bool TDADataSetService::IsUpdateAllowed() {
   return !FDADataSet.ReadOnly() && !FDADataSet.UniDirectional() &&
          (FDADataSet.LocalUpdate() || (FDADataSet.CachedUpdates() && FDADataSet.OnUpdateRecord) ||
-          FDADataSet.UpdateObject());
+          FDADataSet.UpdateObject() ||
+          (RecordSet() && RecordSet()->NamesNoTable() &&
+           (IsApplicationWriting() || HasOwnSQL(TStatementType::stDelete))));
 }
 
 void TDADataSetService::InitUpdatingTableFields() {
@@ -164,7 +189,7 @@ void TDADataSetService::InitFieldOrigin(TField& field, const TCRFieldDesc& desc)
 
 void TDADataSetService::SetFieldsReadOnlyByUpdatingTable() {
   TCRRecordSet* const recordSet = RecordSet();
-  if (!recordSet || FDADataSet.ReadOnly() || !FDADataSet.Options.SetFieldsReadOnly()) return;
+  if (!recordSet || FDADataSet.ReadOnly() || !FDADataSet.Options.SetFieldsReadOnly() || FAllWritable) return;
   recordSet->SettleOrigins();
   recordSet->MarkUpdatingTableFields();
   const TFieldDescArray writable = recordSet->GetDataFieldDescs();

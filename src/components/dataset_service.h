@@ -54,10 +54,13 @@ class TDADataSetService : public TDataSetService {
   virtual void InitFieldOrigin(TField& field, const TCRFieldDesc& desc);
   virtual void FillFieldDefaults();
   void SetFieldsReadOnlyByUpdatingTable();
+  bool HasOwnSQL(TStatementType type) const;
+  bool IsApplicationWriting() const;  // by statements or handlers of its own, or nowhere
 
   TCustomDADataSet& FDADataSet;
   Own<TDASQLGenerator> FSQLGenerator;
-  String FKeySequence;  // fills the first key field of new records
+  String FKeySequence;        // fills the first key field of new records
+  bool FAllWritable = false;  // the application writes, and nothing tells whose columns the fields are
 };
 
 }  // namespace tervak

@@ -61,7 +61,8 @@ String TCustomDADataSet::GetFinalSQL() {
   String condition;
   size_t m = 0, d = 0;
   while (m < MasterFields().size() && d < DetailFields().size()) {
-    const String master = nextName(MasterFields(), m, Options.QuoteNames() && info.ParamQuoteAllowed());
+    String master = nextName(MasterFields(), m, Options.QuoteNames() && info.ParamQuoteAllowed());
+    if (!info.IsParamNameAllowed(master)) master = info.Quote(master);  // it must name the master's field
     const String detail = nextName(DetailFields(), d, Options.QuoteNames());
     if (master.empty() || detail.empty()) break;
     if (!condition.empty()) condition += u" AND ";

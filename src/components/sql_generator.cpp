@@ -37,6 +37,16 @@ String TDASQLGenerator::ColumnName(TFieldDesc& desc, bool withTable) const {
          u"." + name;
 }
 
+// The column as conditions and orders name it that are added to the dataset's query.
+String TDASQLGenerator::QueryColumn(TFieldDesc& field) const {
+  const bool isSet = RecordSet().NamesNoTable() && IsSetQuery(FDataSet.BaseSQL(), FDataSet.GetParserClass());
+  return isSet ? ResultName(field) : ColumnName(field, true);
+}
+
+String TDASQLGenerator::ResultName(const TFieldDesc& field) const {
+  return QuoteNames() ? SQLInfo().Quote(field.Name()) : SQLInfo().QuoteIfNeed(field.Name());
+}
+
 bool TDASQLGenerator::IsFieldNull(const TFieldDesc& field, bool oldValue) {
   return RecordSet().GetNull(&field, oldValue ? FOldRecBuf : FNewRecBuf);
 }
@@ -128,10 +138,21 @@ void TDASQLGenerator::AddFieldToInsertSQL(TFieldDesc& field) {
 void TDASQLGenerator::GenerateUpdateSQL(const TKeyAndDataFields& fields) {
   for (TFieldDesc* field : fields.DataFieldDescs)
     if (!FModifiedFieldsOnly || IsFieldModified(*field, FOldRecBuf, FNewRecBuf)) AddFieldToUpdateSQL(*field);
-  if (FParts.Fields.empty()) return;
+  if (FParts.Fields.empty()) return CheckNothingChanged();
   FParts.Head = u"UPDATE " + TableName() + u"\r\nSET\r\n  ";
   FParts.Middle = u"\r\nWHERE\r\n  ";
   GenerateConditions(fields);
+}
+
+// A change that no column takes up must not pass for a saved one.
+void TDASQLGenerator::CheckNothingChanged() {
+  for (const TFieldDesc* field : RecordSet().Fields()) {
+    const bool isComparable = !field->IsSharedObject() || field->IsBlob();  // cursors are not
+    if (field->FieldDescKind == fdkData && !field->HasParent() && field->HasDataSetField && isComparable &&
+        IsFieldModified(*field, FOldRecBuf, FNewRecBuf))
+      DatabaseError(Format(u"Field '%s' is no column of %s that can be written", field->Name(), TableName()),
+                    &FDataSet);
+  }
 }
 
 void TDASQLGenerator::AddFieldToUpdateSQL(TFieldDesc& field) {
@@ -172,7 +193,8 @@ void TDASQLGenerator::GenerateConditions(const TKeyAndDataFields& fields) {
 void TDASQLGenerator::AddCondition(TFieldDesc& field) {
   const bool refresh = FType == T::stRefresh, oldValue = LooksForOldValues();
   String& conditions = Separated(FParts.Conditions, u" AND ");
-  conditions += ColumnName(field, FType == T::stRefreshQuick || (refresh && IsFullRefresh()));
+  const bool isOfQuery = FType == T::stRefreshQuick || (refresh && IsFullRefresh());
+  conditions += isOfQuery ? QueryColumn(field) : ColumnName(field);
   if (IsFieldNull(field, oldValue)) {
     conditions += u" IS NULL";
   } else {
@@ -219,17 +241,17 @@ void TDASQLGenerator::GenerateRefreshSQL(const TKeyAndDataFields& fields) {
 
 // A column of the dataset's query under the name that its field has there.
 String TDASQLGenerator::SelectColumn(TFieldDesc& field) const {
-  const String column = ColumnName(field, true), &name = field.Name();
-  if (AnsiSameText(name, field.ActualName())) return column;
-  return column + u" AS " + (QuoteNames() ? SQLInfo().Quote(name) : SQLInfo().QuoteIfNeed(name));
+  const String column = QueryColumn(field), name = ResultName(field);
+  return column == name || AnsiSameText(field.Name(), field.ActualName()) ? column : column + u" AS " + name;
 }
 
 void TDASQLGenerator::GenerateCheckDeletedSQL(const TFieldDescArray& keys) {
-  const String sql = FDataSet.GetFinalSQL();
+  String sql = FDataSet.GetFinalSQL();
+  if (IsSetQuery(sql, FDataSet.GetParserClass())) sql = AsTable(sql, FDataSet.GetParserClass());
   FParts.Head = u"SELECT ";
   for (TFieldDesc* key : keys) {
     Separated(FParts.Fields) += SelectColumn(*key);
-    Separated(FParts.Footer) += ColumnName(*key, true);
+    Separated(FParts.Footer) += QueryColumn(*key);
   }
   FParts.Middle = u" FROM " + FDataSet.GetFrom(sql);
   if (const String where = FDataSet.GetWhere(sql); !where.empty()) FParts.Middle += u" WHERE " + where;
@@ -331,6 +353,7 @@ void TDASQLGenerator::AddParam(String& part, TFieldDesc& field, TParamType param
   int index = FIndex;
   if (FType == T::stRefresh && FDataSet.FindParam(base))
     index = 1;  // the dataset's own parameter is in the text, too
+  if (index < 0 && !oldValue && paramType != ptOutput && !SQLInfo().IsParamNameAllowed(base)) index = 1;
   const String prefix =
       (index < 0 ? String() : u"P_" + IntToStr(index) + u"_") + (oldValue                ? u"Old_"
                                                                  : paramType == ptOutput ? u"New_"

@@ -52,6 +52,7 @@ class TDASQLGenerator : public TObject {
   virtual void GenerateLockSQL(const TKeyAndDataFields&) {}  // the base has no lock
   void GenerateSelectPart(const TKeyAndDataFields& fields);
   void GenerateConditions(const TKeyAndDataFields& fields);
+  void CheckNothingChanged();
   void GenerateRefreshSQL(const TKeyAndDataFields& fields);
   void GenerateCheckDeletedSQL(const TFieldDescArray& keys);
 
@@ -71,6 +72,8 @@ class TDASQLGenerator : public TObject {
   TFieldDescArray ConditionFields(const TKeyAndDataFields& fields);
   void AddCondition(TFieldDesc& field);
   String OrderedByColumns(const String& sql) const;
+  String QueryColumn(TFieldDesc& field) const;
+  String ResultName(const TFieldDesc& field) const;
   String SelectColumn(TFieldDesc& field) const;
   bool IsNameTaken(const String& name, const TDAParamInfo& param) const;
 

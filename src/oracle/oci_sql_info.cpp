@@ -29,6 +29,10 @@ bool TOCISQLInfo::QuotesNeeded(StringView name) const {
   return TSQLInfo::QuotesNeeded(name) || (IsReservedWord(name) && name != u"ROWID" && name != u"ROWNUM");
 }
 
+bool TOCISQLInfo::IsParamNameAllowed(StringView name) const {
+  return !SameText(name, u"ROWID") && !SameText(name, u"ROWNUM");
+}
+
 bool TOCISQLInfo::NextCharQuotesNeed(char16_t ch, TIdentCase identCase) const {
   return ch != '#' && TSQLInfo::NextCharQuotesNeed(ch, identCase);
 }

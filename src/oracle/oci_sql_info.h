@@ -12,6 +12,8 @@ class TOCISQLInfo : public TSQLInfo {
 
   TIdentCase IdentCase() const override { return icUpper; }
   bool QuotesNeeded(StringView name) const override;
+  // Reserved words are refused (ORA-01745). Most get quotes; no column may have these two in quotes.
+  bool IsParamNameAllowed(StringView name) const override;
   // Every part of schema.name@link is treated alone.
   String NormalizeName(const String& value, char16_t left, char16_t right, bool quoteNames,
                        bool unQuoteNames) const override;

@@ -31,13 +31,8 @@ void TCRFieldDesc::ApplyUpdatingTable(bool setReadOnly, const TCRTableInfo* upda
 // --- The updating table
 
 void TCRRecordSet::FindUpdatingTable() {
-  FUpdatingTableNotInQuery = false;
   const String name = FCommand->GetSQLInfo().NormalizeName(FUpdatingTable);
-  if (FTablesInfo.Count() == 0) {
-    FUpdatingTableNotInQuery = !name.empty();
-    FUpdatingTableIndex = name.empty() ? -1 : FTablesInfo.Add(name).Index;
-    return;
-  }
+  if (FNamesNoTable) return AddUpdatingTable(name);
   if (name.empty()) {
     FUpdatingTableIndex = 0;
     return;
@@ -46,6 +41,22 @@ void TCRRecordSet::FindUpdatingTable() {
   if (index < 0) index = FTablesInfo.IndexByAlias(name);
   if (index < 0) throw Exception(Format(u"Wrong UpdatingTable value - table %s is unknown", name));
   FUpdatingTableIndex = index;
+}
+
+// Whose columns the fields are is the application's word: the text does not tell.
+void TCRRecordSet::AddUpdatingTable(const String& name) {
+  FUpdatingTableIndex = name.empty() ? -1 : 0;
+  const String present = FTablesInfo.Count() > 0 ? FTablesInfo[0].TableName : String();
+  if (name == present) return;
+  for (TFieldDesc* desc : *FFields) {
+    auto& field = static_cast<TCRFieldDesc&>(*desc);
+    field.TableInfo = nullptr;
+    field.HasOpenOrigin = false;
+  }
+  FTablesInfo.Clear();
+  if (!name.empty()) FTablesInfo.Add(name);
+  FAskedForOrigins = false;
+  FindOrigins(nullptr);
 }
 
 void TCRRecordSet::InitUpdatingTable() {
@@ -71,9 +82,10 @@ TCRTableInfo* TCRRecordSet::GetUpdatingTableInfo() const {
              : nullptr;
 }
 
-void TCRRecordSet::MarkUpdatingTableFields() {
+void TCRRecordSet::MarkUpdatingTableFields(bool allWritable) {
   for (TFieldDesc* field : *FFields)
-    static_cast<TCRFieldDesc*>(field)->ApplyUpdatingTable(FSetFieldsReadOnly, GetUpdatingTableInfo());
+    static_cast<TCRFieldDesc*>(field)->ApplyUpdatingTable(FSetFieldsReadOnly && !allWritable,
+                                                          GetUpdatingTableInfo());
 }
 
 void TCRRecordSet::DetectIdentityField() {
@@ -102,6 +114,7 @@ void TCRRecordSet::FindOrigins(const TCRTablesColumns* known) {
       fields.push_back(static_cast<TCRFieldDesc*>(field));
   TCRColumnsInfo columns;
   FCommand->GetSQLInfo().ParseColumnsInfo(GetQueryText(), columns);
+  if (columns.empty() && FNamesNoTable) columns.push_back({u"*", {}, {}, {}});  // a cursor of a procedure
 
   const auto isStar = [](const TCRColumnInfo& column) { return column.Name == u"*"; };
   const auto stars = static_cast<size_t>(std::count_if(columns.begin(), columns.end(), isStar));
@@ -115,6 +128,7 @@ void TCRRecordSet::FindOrigins(const TCRTablesColumns* known) {
       count = fields.size() - others;
     } else if (isStar(column)) {
       if (!known) return LeaveOpen(rest);
+      if (FNamesNoTable) return MatchStar(rest, *known);
       if (table < 0) return;  // nobody knows how many columns it stands for
       count = static_cast<size_t>(
           std::ranges::count_if((*known)[static_cast<size_t>(table)], &TCRTableColumn::IsInStar));
@@ -126,7 +140,7 @@ void TCRRecordSet::FindOrigins(const TCRTablesColumns* known) {
     if (!isStar(column)) shown[0]->SetActualName(column.Name);
     if (table >= 0)
       for (TCRFieldDesc* field : shown) field->TableInfo = &FTablesInfo[table];
-    else if (!column.Table.empty() && !FUpdatingTableNotInQuery)
+    else if (!column.Table.empty() && !FNamesNoTable)
       continue;  // it is no table's
     else if (!known)
       LeaveOpen(shown);
@@ -149,7 +163,7 @@ static const TCRTableColumn* FindColumn(const std::vector<TCRTableColumn>& colum
 int TCRRecordSet::TableOfColumn(const TCRColumnInfo& column, const TCRTablesColumns* known) const {
   const TSQLInfo& sqlInfo = FCommand->GetSQLInfo();
   const auto normalize = [&](const String& name) { return sqlInfo.NormalizeName(name, false, true); };
-  if (!column.Table.empty() && !FUpdatingTableNotInQuery) {
+  if (!column.Table.empty() && !FNamesNoTable) {
     for (int i = 0; i < FTablesInfo.Count(); ++i) {
       const TCRTableInfo& table = FTablesInfo[i];
       TSQLObjectInfo name;
@@ -160,7 +174,7 @@ int TCRRecordSet::TableOfColumn(const TCRColumnInfo& column, const TCRTablesColu
     }
     return -1;
   }
-  if (FTablesInfo.Count() == 1 && !FTablesInfo.HasOthers()) return 0;
+  if (FTablesInfo.Count() == 1 && !FTablesInfo.HasOthers() && !FNamesNoTable) return 0;
   if (!known || column.Name == u"*") return -1;
   // Two tables only have it when a join has made one column of both.
   const auto has = [&](int table) {
@@ -174,7 +188,7 @@ int TCRRecordSet::TableOfColumn(const TCRColumnInfo& column, const TCRTablesColu
 
 // The fields of a "*" over several tables have their columns one behind the other.
 void TCRRecordSet::MatchStar(TFieldSpan fields, const TCRTablesColumns& known) {
-  if (FUpdatingTableNotInQuery) {
+  if (FNamesNoTable) {
     for (TCRFieldDesc* field : fields)
       if (FindColumn(known[0], field->ActualName())) field->TableInfo = &FTablesInfo[0];
     return;
@@ -234,12 +248,14 @@ void TCRRecordSet::AskForOrigins() {
   else
     ask();
   known.resize(tables.size());
+  const bool isHidden = FNamesNoTable && known[0].empty();  // it may have all of them
   for (TFieldDesc* desc : *FFields) {
     auto& field = static_cast<TCRFieldDesc&>(*desc);
     field.HasOpenOrigin = false;
+    if (isHidden) known[0].push_back({field.ActualName(), {}});
   }
   FindOrigins(&known);
-  FAskedForOrigins = true;
+  FAskedForOrigins = FHasNewOrigins = true;
   if (FUpdatingTableIndex < 0) return;  // which comes later
   for (TFieldDesc* desc : *FFields) {
     auto& field = static_cast<TCRFieldDesc&>(*desc);
@@ -249,7 +265,6 @@ void TCRRecordSet::AskForOrigins() {
       field.DefaultExpr = column->Default;
   }
   DetectIdentityField();
-  MarkUpdatingTableFields();
 }
 
 void TCRRecordSet::SettleOrigins() {

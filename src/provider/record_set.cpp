@@ -237,6 +237,7 @@ void TCRRecordSet::ClearFields() {
 
 void TCRRecordSet::InternalInitFields() {
   TMemData::InternalInitFields();
+  FNamesNoTable = FTablesInfo.Count() == 0;
   FAskedForOrigins = false;
   FindOrigins(nullptr);
   // Which columns are encrypted must be known before rows come.

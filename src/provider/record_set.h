@@ -129,15 +129,16 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void ClearUpdatingTable();
   TCRTableInfo* GetUpdatingTableInfo() const;  // null when there is none
   // The text of a join does not always tell where a column comes from. Then the database is asked, before
-  // anything is written; fields of other tables become read-only.
+  // anything is written; MarkUpdatingTableFields closes the fields of other tables.
   void SettleOrigins();
-  bool HasOpenOrigins() const { return FHasOpenOrigins; }
+  bool TakeNewOrigins() { return std::exchange(FHasNewOrigins, false); }  // the database was asked since
+  bool NamesNoTable() const { return FNamesNoTable; }
   const TCRTablesInfo& TablesInfo() const { return FTablesInfo; }  // lives as long as the fields
   TFieldDesc* IdentityField() const { return FIdentityField; }
   TFieldDesc* FirstKeyField() const { return FFirstKeyField; }  // the first of prKeyFields
   void DetectFirstKeyField();
   void ClearFirstKeyField() { FFirstKeyField = nullptr; }
-  void MarkUpdatingTableFields();
+  void MarkUpdatingTableFields(bool allWritable = false);  // whatever prSetFieldsReadOnly says
   TFieldDescArray GetKeyFieldDescs();     // by prKeyFields, else the identity field, else OnGetKeyList
   TFieldDescArray DetectKeyFieldDescs();  // the database's key; none when the query lacks a part of it
   TFieldDescArray GetDataFieldDescs(bool allTables = false);
@@ -204,6 +205,7 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void FilterUpdated() override;
   void SortItems() override;  // fetches everything first
   bool NeedConvertEOL() override;
+  bool BookmarkValid(const TRecBookmark* bookmark) override;
   void GetFieldData(const TFieldDesc* field, const uint8_t* data, uint16_t& dataLen, void* dest,
                     bool needConvert) override;
   void PutFieldData(const TFieldDesc* field, const TFieldSlot& slot, const void* source, uint16_t len,
@@ -295,15 +297,17 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   int FFetchBufferRowSize = 0;
 
   int FUpdatingTableIndex = -1;
-  bool FUpdatingTableNotInQuery = false;  // it was added for a statement that names no table
+  // The rows are those of a subquery, a set operation or a procedure. FTablesInfo has what FUpdatingTable says.
+  bool FNamesNoTable = false;
   bool FUpdatingTableInitialized = false;
-  bool FHasOpenOrigins = false, FAskedForOrigins = false;
+  bool FHasOpenOrigins = false, FAskedForOrigins = false, FHasNewOrigins = false;
   TFieldDesc* FIdentityField = nullptr;
   TFieldDesc* FFirstKeyField = nullptr;
 
  private:
   bool* FindOption(int propId);  // null: none that is only on or off
   void FindUpdatingTable();
+  void AddUpdatingTable(const String& name);
   using TFieldSpan = std::span<TCRFieldDesc* const>;
   void FindOrigins(const TCRTablesColumns* known);  // null: only what the text tells
   int TableOfColumn(const TCRColumnInfo& column, const TCRTablesColumns* known) const;

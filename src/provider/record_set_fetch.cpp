@@ -16,6 +16,14 @@ void TCRRecordSet::FetchAll() {
   }
 }
 
+// A record of before a refresh may still have to come.
+bool TCRRecordSet::BookmarkValid(const TRecBookmark* bookmark) {
+  if (bookmark && bookmark->RefreshIteration != RefreshIteration() && !KeepsOneBlock())
+    while (FRecordCount < bookmark->Order && Fetch()) {
+    }
+  return TMemData::BookmarkValid(bookmark);
+}
+
 bool TCRRecordSet::Fetch(bool fetchBack) {
   bool fetched = false;
   const StillFilled filled(*this);

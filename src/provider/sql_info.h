@@ -82,6 +82,7 @@ class TSQLInfo {
   virtual char16_t RightQuote() const { return u'"'; }
   virtual TIdentCase IdentCase() const { return icMixed; }
   virtual bool ParamQuoteAllowed() const { return true; }  // generated parameter names may be quoted
+  virtual bool IsParamNameAllowed(StringView /*name*/) const { return true; }  // be it in quotes
   virtual char16_t ParamMarker() const { return u':'; }
   virtual bool IsExecuteLexem(int /*code*/) const { return false; }  // starts a statement of kind 3
   virtual bool DetectReturning() const { return false; }             // INSERT and UPDATE may return values

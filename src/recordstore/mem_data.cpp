@@ -492,12 +492,17 @@ bool TMemData::HasItem(const TRecBookmark* bookmark) const {
          bookmark->Item->Serial == bookmark->Serial;
 }
 
-// Without the record there is no current one: its number may be another's by now.
+// A record that has left this filling of the store is no more: its number may be another's by now. Of an earlier
+// filling only the number is known.
+bool TMemData::GoesByNumber(const TRecBookmark* bookmark) const {
+  return bookmark && (IsScrollable() || bookmark->RefreshIteration != FRefreshIteration);
+}
+
 void TMemData::SetToBookmark(const TRecBookmark* bookmark) {
   if (HasItem(bookmark)) {
     FCurrentItem = bookmark->Item;
     FBof = FEof = false;
-  } else if (IsScrollable()) {
+  } else if (GoesByNumber(bookmark)) {
     TData::SetToBookmark(bookmark);
   } else {
     FCurrentItem = nullptr;
@@ -506,8 +511,7 @@ void TMemData::SetToBookmark(const TRecBookmark* bookmark) {
 
 bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
   if (HasItem(bookmark)) return !OmitRecord(bookmark->Item);
-  return IsScrollable() && bookmark && bookmark->RefreshIteration == FRefreshIteration &&
-         bookmark->Order != -1 && bookmark->Order <= FRecordCount;
+  return GoesByNumber(bookmark) && bookmark->Order > 0 && bookmark->Order <= FRecordCount;
 }
 
 int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {

@@ -199,6 +199,7 @@ class TMemData : public TData {
   void PutChangedRecord(uint8_t* recBuf, bool wasHidden);
   void CountHidden(bool wasHidden);
   bool HasItem(const TRecBookmark* bookmark) const;  // its item is still in use
+  bool GoesByNumber(const TRecBookmark* bookmark) const;
 };
 
 }  // namespace tervak

@@ -108,9 +108,10 @@ TEST(Records, StaleBookmarksTouchNothing) {
   EXPECT_EQ(data.CurrentItem(), nullptr);
   EXPECT_EQ(data.CompareBookmarks(&marks[5], &marks[80]), -1);
 
-  data.Reopen();
+  data.Reopen();  // now only their numbers count
   data.Add({7});
-  EXPECT_FALSE(data.BookmarkValid(&marks[1]));
+  EXPECT_TRUE(data.BookmarkValid(&marks[1]));
+  EXPECT_FALSE(data.BookmarkValid(&marks[2]));
 }
 
 // Whatever the hook is for: closing the store in it ends the call with an error, and the store is usable.

@@ -55,6 +55,20 @@ TEST_F(TJoinTest, ValuesReachTheTableTheyCameFrom) {
        nullptr},
       {u"select * from a join b using (id) order by id", u"", u"NAME", u"new,a2;b1Bonn,b2Bern"},
       {u"select * from a join b using (id) order by id", u"b", u"CITY", u"a1,a2;b1new,b2Bern"},
+      // Without a table in the text, the application names it.
+      {u"select * from (select a.id, a.name, city from a, b where a.b_id = b.id) order by id", u"a", u"NAME",
+       u"new,a2;b1Bonn,b2Bern"},
+      {u"select * from (select a.id, a.name, city from a, b where a.b_id = b.id) order by id", u"a", u"CITY",
+       nullptr},
+      {u"select id as no, name as n, upper(name) as x from a where id = 1 union all select id, name, name "
+       u"from a where id "
+       u"> 1",
+       u"a", u"N", u"new,a2;b1Bonn,b2Bern"},
+      {u"select id as no, name as n, upper(name) as x from a where id = 1 union all select id, name, name "
+       u"from a where id "
+       u"> 1",
+       u"a", u"X", nullptr},
+      {u"select rowid, name from a order by id", u"", u"NAME", u"new,a2;b1Bonn,b2Bern"},
       // A key under another column's name.
       {u"select b_id as id, id as b_id, name from a order by a.id", u"", u"NAME", u"new,a2;b1Bonn,b2Bern"},
   };
@@ -82,6 +96,8 @@ TEST_F(TJoinTest, ValuesReachTheTableTheyCameFrom) {
       if (full && String(c.Query).find(u"using") != String::npos) continue;
       EXPECT_EQ(MessageOf([&] { Query.RefreshRecord(); }), u"(nothing was raised)");
       EXPECT_EQ(Query.FieldByName(c.Field).AsString(), u"new");
+      EXPECT_EQ(MessageOf([&] { Query.RefreshQuick(true); }), u"(nothing was raised)");
+      EXPECT_EQ(Query.GetRecordCount(), 2);
     }
     Query.Options.SetFullRefresh(false);
     Query.Close();
@@ -99,6 +115,7 @@ TEST_F(TJoinTest, RecordsAreLockedAndAdded) {
   for (const std::string& sql : Server->TakeStatements())
     questions += sql.find("sys.all_") != std::string::npos;
   EXPECT_EQ(questions, 0);  // who only reads does not pay for it
+  Query.RefreshRecord();
   Query.Edit();
   Query.FieldByName(u"NAME").SetAsString(u"new");
   Query.Post();
@@ -108,6 +125,78 @@ TEST_F(TJoinTest, RecordsAreLockedAndAdded) {
   Query.FieldByName(u"NAME").SetAsString(u"a3");
   Query.Post();
   EXPECT_EQ(Stored(), u"new,a2,a3;b1Bonn,b2Bern");
+}
+
+TEST_F(TJoinTest, WhoWritesHimselfMayEditRowsOfNoTable) {
+  Statement.SetSQL(u"begin open :c for select id, name from a order by id; end;");
+  Statement.ParamByName(u"c").SetDataType(ftCursor);
+  const auto openCursor = [&] {
+    Statement.Execute();
+    Query.SetCursor(dynamic_cast<TCRCursor*>(Statement.ParamByName(u"c").GetParamObject()));
+    Query.Open();
+  };
+  const auto edit = [&] {
+    Query.Edit();
+    Query.FieldByName(u"NAME").SetAsString(u"new");
+    Query.Post();
+    return Query.FieldByName(u"NAME").AsString();
+  };
+  for (const char16_t* sql : {u"select id, name from a union select 3, 'a3' from dual order by 1",
+                              u"select * from (select * from a) order by id", u""}) {
+    SCOPED_TRACE(ToUtf8(sql));
+    const auto open = [&] {
+      Query.SetSQL(sql);
+      *sql ? Query.Open() : openCursor();
+    };
+    open();
+    EXPECT_EQ(MessageOf(edit), u"Cannot modify a read-only dataset");
+    Query.SetLocalUpdate(true);
+    EXPECT_EQ(edit(), u"new");
+    Query.SetLocalUpdate(false);
+    EXPECT_EQ(MessageOf(edit), u"Field 'NAME' cannot be modified");
+    Query.Cancel();
+
+    Query.Close();
+    Query.SetCachedUpdates(true);
+    int updates = 0;
+    Query.OnUpdateRecord = [&](auto&, auto, TUpdateAction& action) {
+      action = uaApplied;
+      ++updates;
+    };
+    open();
+    EXPECT_EQ(edit(), u"new");
+    Query.ApplyUpdates();
+    EXPECT_EQ(updates, 1);
+    Query.Close();
+    Query.OnUpdateRecord = nullptr;
+    Query.SetCachedUpdates(false);
+
+    Query.UpdateSQL(TStatementType::stUpdate)->SetText(u"update a set name = :name where id = :old_id");
+    open();
+    edit();
+    EXPECT_EQ(Stored(), u"new,a2;b1Bonn,b2Bern");
+    Query.Close();
+    Query.UpdateSQL(TStatementType::stUpdate)->Clear();
+    Server->Execute("update a set name = 'a' || id");
+  }
+}
+
+TEST_F(TJoinTest, ChangesThatGoNowhereAreRefused) {
+  Query.Options.SetSetFieldsReadOnly(false);
+  Query.SetSQL(
+      u"select a.id, a.name, city, cursor(select 1 from dual) c from a, b where a.b_id = b.id order by 1");
+  Query.Open();
+  Query.Edit();
+  Query.Post();  // nothing changed
+  const auto edit = [&](const char16_t* field) {
+    Query.Edit();
+    Query.FieldByName(field).SetAsString(u"new");
+    Query.Post();
+  };
+  EXPECT_EQ(MessageOf([&] { edit(u"CITY"); }), u"Field 'CITY' is no column of A that can be written");
+  Query.Cancel();
+  edit(u"NAME");
+  EXPECT_EQ(Stored(), u"new,a2;b1Bonn,b2Bern");
 }
 
 }  // namespace

@@ -472,6 +472,26 @@ TEST_F(TUniversalTest, ParametersWithoutATypeBringBackTheirValues) {
   EXPECT_EQ(Statement.ParamByName(u"r").AsString(), u"5");
 }
 
+TEST_F(TUniversalTest, BookmarksOutliveTheirRows) {
+  Query.SetFetchRows(3);
+  Query.SetSQL(u"select empno from emp order by empno");
+  Query.Open();
+  Query.SetRecNo(9);
+  const TBookmark place = Query.GetBookmark();
+  const String ninth = Query.Fields()[0]->AsString();
+  Query.Refresh();
+  const auto reopen = [&] {
+    Query.Close();
+    Query.Open();
+  };
+  for (const bool again : {false, true}) {
+    if (again) reopen();
+    Query.First();
+    Query.GotoBookmark(place);
+    EXPECT_EQ(Query.Fields()[0]->AsString(), ninth);
+  }
+}
+
 // Their rows come from no one table.
 TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
   Query.SetSQL(
