@@ -18,7 +18,7 @@ constexpr bool kBlankCodes = false;      // a CHAR of blanks alone
 constexpr bool kLastingLocks = false;    // with lmPessimistic, of an edit until its end, and of nothing else
 constexpr bool kNotesElsewhere = false;  // other sessions change large values
 constexpr bool kFreshKept = false;       // CacheCalcFields follows values that come back from a post
-constexpr bool kReadByRowId = false;     // records without other keys are locked and read again
+constexpr bool kReadByRowId = true;      // records without other keys are locked and read again
 
 // How the dataset is set up. Each value counts from 0, the plainest.
 struct TWalkSettings {
