@@ -332,7 +332,7 @@ void TOCICommand::SetCursor(TCRCursor* cursor) {
   auto* const given = dynamic_cast<TOraCursor*>(cursor);
   if (!given) throw EInvalidCast(u"Invalid class typecast");
   FCursorRef = Ref<TOraCursor>(given);
-  if (!FSvcCtx) FSvcCtx = given->SvcCtx();
+  if (!FSvcCtx) FSvcCtx = given->SvcCtx() ? given->SvcCtx() : Connection().SvcCtx();
   FFetchedRows = 0;
 }
 

@@ -185,7 +185,10 @@ void TUniSQL::WriteParams(bool withValues) {
 }
 
 void TUniSQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
-  if (param.ArraySize() <= 1 || !param.IsObject()) return TCustomDASQL::AssignParamValueToDesc(desc, param);
+  if (param.ArraySize() <= 1 || !param.IsObject()) {
+    if (param.ArraySize() <= 1) static_cast<TUniParam&>(param).ReleaseCursor();
+    return TCustomDASQL::AssignParamValueToDesc(desc, param);
+  }
   Variant::Array& objects = FNativeArrays[&desc];
   objects.clear();
   for (int i = 0; i < param.ArraySize(); ++i)

@@ -179,6 +179,37 @@ TEST_F(TUniversalTest, OutputParametersAndCursors) {
   EXPECT_EQ(Query.Fields()[0]->AsString(), u"RESEARCH");
 }
 
+TEST_F(TUniversalTest, EachExecutionOpensACursorOfItsOwn) {
+  Statement.SetSQL(u"begin open :c for select :a + level from dual connect by level < 30; end;");
+  Statement.ParamByName(u"c").SetDataType(ftCursor);
+  Statement.ParamByName(u"c").ParamType = ptOutput;
+  const auto cursor = [&] {
+    return dynamic_cast<TCRCursor*>(Statement.ParamByName(u"c").GetParamObject());
+  };
+  Made<TUniQuery> second;
+  second.SetConnection(&Connection);
+  Query.SetCursor(cursor());  // before there are rows
+  Statement.ParamByName(u"a").SetAsInteger(100);
+  for (TUniQuery* query : {&Query, &second}) {
+    Statement.Execute();
+    query->SetCursor(cursor());
+    query->SetFetchRows(5);
+    query->Open();
+    Statement.ParamByName(u"a").SetAsInteger(500);
+  }
+  for (; !Query.Eof(); Query.Next()) EXPECT_EQ(Query.Fields()[0]->AsInteger(), 100 + Query.GetRecNo());
+  Query.Close();
+  second.Last();
+  EXPECT_EQ(second.GetRecNo(), 29);
+  EXPECT_EQ(second.Fields()[0]->AsInteger(), 529);
+
+  // One that the application has given serves every time.
+  const Ref<TSharedObject> given = Statement.ParamByName(u"c").CreateParamObject();
+  Statement.ParamByName(u"c").SetParamObject(given.Get());
+  for (int i = 0; i < 2; ++i) Statement.Execute();
+  EXPECT_EQ(Statement.ParamByName(u"c").GetParamObject(), given.Get());
+}
+
 TEST_F(TUniversalTest, CursorsOfPreparedBlocksAndOfRows) {
   Query.SetSQL(u"begin open :c for select 1 from dual union all select 2 from dual; end;");
   Query.ParamByName(u"c").SetDataType(ftCursor);
