@@ -29,14 +29,6 @@ void ConvertLineEnds(TSharedObject* object, void (TBlob::*convert)()) {
   (blob->*convert)();
 }
 
-// The description of a name; the one at `hint` is tried first.
-int FindDesc(const TParamDescs& descs, StringView name, int hint) {
-  if (hint < descs.Count() && AnsiSameText(descs[hint].GetName(), name)) return hint;
-  for (int i = 0; i < descs.Count(); ++i)
-    if (AnsiSameText(descs[i].GetName(), name)) return i;
-  return -1;
-}
-
 }  // namespace
 
 void TCustomDASQL::WriteParams(bool withValues) {
@@ -46,7 +38,7 @@ void TCustomDASQL::WriteParams(bool withValues) {
   FBoundDescs.resize(static_cast<size_t>(count));
   for (int i = 0; i < count; ++i) {
     TDAParam& param = (*FParams)[i];
-    int index = byName && !param.Name.empty() ? FindDesc(descs, param.Name, i) : i < descs.Count() ? i : -1;
+    int index = byName && !param.Name.empty() ? descs.IndexOf(param.Name, i) : i < descs.Count() ? i : -1;
     if (index < 0) {
       FCommand->AddParam();
       index = descs.Count() - 1;

@@ -650,13 +650,27 @@ TDAParams::TDAParams(TCustomDASQL* owner)
     : TDAParams(owner, [](TCollection* collection) { return New<TDAParam>(collection); }) {}
 
 void TDAParams::Update(TCollectionItem* item) {
+  FPlaces.clear();
   if (Binding == pbByPositionUntilChanged) Binding = pbByName;
   TCollection::Update(item);
 }
 
 TDAParam* TDAParams::FindParam(StringView name) const {
-  for (size_t i = 0; i < Count(); ++i)
-    if (TDAParam& param = GetItem(static_cast<int>(i)); AnsiSameText(param.Name, name)) return &param;
+  const int count = static_cast<int>(Count());
+  constexpr int kFew = 16;
+  if (count > kFew) {
+    if (FPlaces.empty())
+      for (int i = 0; i < count; ++i) FPlaces.emplace(HashText(GetItem(i).Name), i);
+    const auto place = FPlaces.find(HashText(name));
+    if (place != FPlaces.end() && place->second < count && AnsiSameText(GetItem(place->second).Name, name))
+      return &GetItem(place->second);
+  }
+  for (int i = 0; i < count; ++i) {
+    TDAParam& param = GetItem(i);
+    if (!AnsiSameText(param.Name, name)) continue;
+    FPlaces.clear();
+    return &param;
+  }
   return nullptr;
 }
 

@@ -234,6 +234,9 @@ class TDAParams : public TCollection {
 
  private:
   TCustomDASQL* FOwner;
+  // Where the names of a long list stood, by their hash. They are the application's to change, so that each is
+  // compared again.
+  mutable std::unordered_map<size_t, int> FPlaces;
 };
 
 }  // namespace tervak

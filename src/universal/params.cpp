@@ -28,7 +28,8 @@ bool TUniParam::NeedBlobUnicode() {
 Ref<TSharedObject> TUniParam::CreateParamObject() {
   if (DataType() == ftCursor) {
     const Ref<TUniCursor> cursor = NewShared<TUniCursor>();
-    if (GetConnection()) GetNativeParamObject(cursor.Get());  // a dataset may be set on it before it is opened
+    if (GetConnection())
+      GetNativeParamObject(cursor.Get());  // a dataset may be set on it before it is opened
     return cursor;
   }
   if (IsBlob()) return NewShared<TUniBlob>(NeedBlobUnicode());

@@ -183,9 +183,7 @@ TEST_F(TUniversalTest, EachExecutionOpensACursorOfItsOwn) {
   Statement.SetSQL(u"begin open :c for select :a + level from dual connect by level < 30; end;");
   Statement.ParamByName(u"c").SetDataType(ftCursor);
   Statement.ParamByName(u"c").ParamType = ptOutput;
-  const auto cursor = [&] {
-    return dynamic_cast<TCRCursor*>(Statement.ParamByName(u"c").GetParamObject());
-  };
+  const auto cursor = [&] { return dynamic_cast<TCRCursor*>(Statement.ParamByName(u"c").GetParamObject()); };
   Made<TUniQuery> second;
   second.SetConnection(&Connection);
   Query.SetCursor(cursor());  // before there are rows
@@ -453,7 +451,6 @@ TEST_F(TUniversalTest, ParametersWithoutATypeBringBackTheirValues) {
   EXPECT_EQ(Statement.ParamByName(u"r").AsString(), u"5");
 }
 
-// Their rows come from no one table.
 TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
   Query.SetSQL(
       u"select empno, ename from emp where deptno = 10 union all select deptno, dname from dept order by 1");
