@@ -63,7 +63,7 @@ TFieldType TCustomDASQL::BoundType(const TParamDesc& desc, const TDAParam& param
   if (param.ParamType == ptUnknown) {
     if (FCommand->SQLType == stUndetected) FCommand->ParseSQLType();
     const uint8_t sqlType = FCommand->SQLType;
-    const bool returns = sqlType != stSelect && sqlType != stSelectWithoutFrom && sqlType != stDelete;
+    const bool returns = sqlType != stSelect && sqlType != stSelectWithoutFrom;
     if (!returns || !MayReturn(param, desc)) return ftUnknown;
   }
   return ftString;

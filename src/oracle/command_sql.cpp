@@ -42,6 +42,7 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
 
   const Own<TSQLParser> parser = MakeParser(sql);
   bool kindKnown = false, returning = false, wantsInto = false, returningInto = false;
+  const auto isChange = [&] { return SQLType == stInsert || SQLType == stUpdate || SQLType == stDelete; };
   TNameMap<TOraParamDesc*> known;
   String lexem;
   for (int code; (code = parser->GetNext(lexem)) != lcEnd;) {
@@ -52,7 +53,7 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
         continue;
       }
       const String name = OracleSQLInfo().UnQuote(lexem);
-      const bool isInputPlace = (SQLType == stInsert || SQLType == stUpdate) && !returning;
+      const bool isInputPlace = isChange() && !returning;
       if (const auto seen = known.find(name); seen != known.end()) {
         if (returning) seen->second->CanBeOutput = true;
         continue;
@@ -76,7 +77,7 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
       SQLType = KindOf(code);
       kindKnown = true;
     } else if (code == lxRETURNING) {
-      returning = SQLType == stInsert || SQLType == stUpdate;
+      returning = isChange();
     } else if (code == lxFROM || code == lxSET || code == lxWHERE) {
       returning = false;
     }

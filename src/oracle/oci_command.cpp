@@ -196,7 +196,7 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool autoCommit = !isQuery && FAutoCommit && connection.GetAutoCommit();
   // What comes back may not fit: then nothing must have happened, so the commit waits for it.
   bool givesBack = false;
-  for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput();
+  for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput() || Param(i).IsReturned;
   bool writesLobsAfter = false;
   WithValues([&] { writesLobsAfter = PrepareLobParams(); });
   const bool commitOnSuccess = !writesLobsAfter && autoCommit && !givesBack;

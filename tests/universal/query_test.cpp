@@ -451,6 +451,47 @@ TEST_F(TUniversalTest, ParametersWithoutATypeBringBackTheirValues) {
   EXPECT_EQ(Statement.ParamByName(u"r").AsString(), u"5");
 }
 
+// Their rows come from no one table.
+// Neither those that do not fit nor those of a row too many leave a change.
+TEST_F(TUniversalTest, ReturnedValuesThatCannotBeTakenUndoTheStatement) {
+  Server->Execute("create table returned (id number, name varchar2(20))");
+  Server->Execute("insert into returned values (1, 'one')");
+  Server->Execute("insert into returned values (2, 'two')");
+  const struct {
+    const char16_t* Sql;
+    TFieldType Type;
+    int Size;
+  } cases[] = {
+      {u"update returned set name = 'new' returning name into :n", ftUnknown, 0},
+      {u"update returned set name = 'new' where id = 1 returning name into :n", ftString, 2},
+      {u"update returned set id = 1.5 where id = 1 returning id into :n", ftInteger, 0},
+      {u"insert into returned values (3, 'three') returning name into :n", ftString, 2},
+      {u"delete from returned returning name into :n", ftUnknown, 0},
+      {u"delete from returned where id = 1 returning name into :n", ftString, 2},
+      {u"begin update returned set id = 1.5 where id = 1 returning id into :n; end;", ftInteger, 0},
+  };
+  for (const bool inTransaction : {false, true})
+    for (const auto& c : cases) {
+      if (inTransaction && StringView(c.Sql).starts_with(u"begin"))
+        continue;  // which may have savepoints itself
+      SCOPED_TRACE(ToUtf8(c.Sql));
+      if (inTransaction) Connection.StartTransaction();
+      Statement.SetSQL(c.Sql);
+      Statement.ParamByName(u"n").SetDataType(c.Type);
+      Statement.ParamByName(u"n").Size = c.Size;
+      EXPECT_THROW(Statement.Execute(), Exception);
+      if (inTransaction) Connection.Commit();
+      EXPECT_EQ(Rows(u"select id, name from returned order by id"), u"1,one;2,two");
+    }
+  Made<TUniSQL> remove;
+  remove.SetConnection(&Connection);
+  remove.SetSQL(u"delete from returned where id = :id returning name into :n");
+  remove.ParamByName(u"id").SetAsInteger(2);
+  remove.Execute();
+  EXPECT_EQ(remove.ParamByName(u"n").AsString(), u"two");
+  Server->Execute("drop table returned");
+}
+
 TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
   Query.SetSQL(
       u"select empno, ename from emp where deptno = 10 union all select deptno, dname from dept order by 1");
