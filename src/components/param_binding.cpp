@@ -19,6 +19,13 @@ bool HasSize(TFieldType type) {
   return type == ftString || type == ftBytes || type == ftVarBytes || type == ftFixedChar ||
          type == ftWideString || type == ftFixedWideChar;
 }
+// Bytes that a value takes in a buffer for texts or bytes; 0 = null.
+int SizeOfValue(const Variant& value) {
+  if (value.IsClear()) return 0;
+  const size_t size = value.Type() == varByteArray ? value.ByteArray().size() : value.AnsiSize();
+  return std::max(static_cast<int>(size), 1);
+}
+
 bool IsInput(TParamType type) { return type == ptUnknown || type == ptInput || type == ptInputOutput; }
 
 // The line ends of a value change on its way, which is no change by the application.
@@ -90,14 +97,12 @@ int TCustomDASQL::GetParamSize(TParamDesc& desc, TDAParam& param) {
   const bool inputOnly =
       param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput());
   if (inputOnly && param.ArraySize() <= 1) {
-    const Variant& value = param.ScalarValue();
-    if (value.Type() == varByteArray)
-      size = static_cast<int>(value.ByteArray().size());
-    else if (value.IsStr())
-      size = std::max(static_cast<int>(value.AnsiSize()), 1);
-    size = std::max(size, desc.GetMinDefaultSize());
+    size = std::max(SizeOfValue(param.ScalarValue()), desc.GetMinDefaultSize());
     // The storage of the last row serves again. A longer one would count as a LONG on the server.
     if (desc.GetSize() <= 4000) size = std::max(size, desc.GetSize());
+  } else if (param.ArraySize() > 1 && !param.Encryptor && !MayReturn(param, desc)) {
+    size = 1;
+    for (const Variant& value : param.ValueArray()) size = std::max(size, SizeOfValue(value));
   }
   if (size == 0) size = desc.GetMaxStringSize(UsedConnection()->InternalConnection());
   return size;

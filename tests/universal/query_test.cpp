@@ -492,6 +492,24 @@ TEST_F(TUniversalTest, ReturnedValuesThatCannotBeTakenUndoTheStatement) {
   Server->Execute("drop table returned");
 }
 
+TEST_F(TUniversalTest, TextsOfAnArrayTakeWhatTheLongestNeeds) {
+  Server->Execute("create table texts (t varchar2(200))");
+  Statement.SetSQL(u"insert into texts values (:t)");
+  TDAParam& text = Statement.ParamByName(u"t");
+  text.SetDataType(ftString);
+  text.SetArraySize(3);
+  for (const int length : {1, 100, 3}) {
+    text.Values(0).SetAsString(u"é");
+    text.Values(1).Clear();
+    text.Values(2).SetAsString(String(static_cast<size_t>(length), u'é'));
+    Statement.ExecuteIters(3, 0);
+    EXPECT_EQ(Statement.Command()->Params[0].GetSize(), 2 * length);
+  }
+  EXPECT_EQ(Rows(u"select length(t), count(*) from texts group by length(t) order by 1"),
+            u"1,4;3,1;100,1;,3");
+  Server->Execute("drop table texts");
+}
+
 TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
   Query.SetSQL(
       u"select empno, ename from emp where deptno = 10 union all select deptno, dname from dept order by 1");
