@@ -39,6 +39,7 @@ void ConvertLineEnds(TSharedObject* object, void (TBlob::*convert)()) {
 }  // namespace
 
 void TCustomDASQL::WriteParams(bool withValues) {
+  ReadAddedLines();
   TParamDescs& descs = FCommand->Params;
   const bool byName = FParams->Binding == pbByName;
   const int count = static_cast<int>(FParams->Count());

@@ -656,6 +656,7 @@ void TDAParams::Update(TCollectionItem* item) {
 }
 
 TDAParam* TDAParams::FindParam(StringView name) const {
+  if (FOwner) FOwner->ReadAddedLines();
   const int count = static_cast<int>(Count());
   constexpr int kFew = 16;
   if (count > kFew) {

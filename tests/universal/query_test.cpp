@@ -510,6 +510,26 @@ TEST_F(TUniversalTest, TextsOfAnArrayTakeWhatTheLongestNeeds) {
   Server->Execute("drop table texts");
 }
 
+TEST_F(TUniversalTest, LinesThatAreAddedBringParametersAndMacros) {
+  Query.SetSQL(u"select :a");
+  Query.ParamByName(u"a").SetAsInteger(1);
+  TDAParams& params = Query.Params();
+  Query.SQL().Add(u"+ :b");
+  EXPECT_EQ(params.ParamByName(u"b").DataType(), ftUnknown);
+  Query.SQL().Add(u"+ &m");
+  Query.SQL().Add(u"+ :c from dual -- ':d");
+  ASSERT_EQ(Query.Params().Count(), 3u);
+  Query.ParamByName(u"b").SetAsInteger(20);
+  Query.ParamByName(u"c").SetAsInteger(300);
+  Query.Macros().MacroByName(u"m").SetValue(u"4000");
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsInteger(), 4321);
+  Query.SQL().Add(u"where 1 = 0");  // which ends with the comment no more
+  EXPECT_FALSE(Query.Active());
+  Query.Open();
+  EXPECT_TRUE(Query.Eof());
+}
+
 TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
   Query.SetSQL(
       u"select empno, ename from emp where deptno = 10 union all select deptno, dname from dept order by 1");
