@@ -15,9 +15,10 @@ int64_t BehindKeyword(const String& sql, int64_t position) {
 }
 
 // Behind these a word is an operand, even one that otherwise begins a clause.
-bool WantsOperand(int code) {
+bool WantsOperand(int code, StringView lexem) {
   switch (code) {
     case lcSymbol:
+      return lexem != u"}";  // which ends a macro, that is an operand itself
     case lxComma:
     case lxDot:
     case lxEqual:
@@ -52,7 +53,7 @@ struct TReader {
 
   bool Next() {
     PrevCode = Code;
-    if (Code != lcComment) IsOperand = WantsOperand(Code);
+    if (Code != lcComment) IsOperand = WantsOperand(Code, Lexem);
     if (Code == lxLeftBracket) ++Depth;
     if (Code == lxRightBracket) --Depth;
     NamesMacro = !Macro.empty() && Code != lcString && Lexem == Macro;

@@ -244,6 +244,7 @@ void TCustomDADataSet::CheckConnection() {
 void TCustomDADataSet::UseTransaction(TCRTransaction* transaction) {
   CheckRecordSet();
   CheckDataSetService();
+  FCommand->ReadAddedLines();
   if (transaction) FIRecordSet->SetTransaction(transaction);
   TCustomDAConnection* const connection = UsedConnection();
   if (!FConnection && !connection->IsClient(*this)) {

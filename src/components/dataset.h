@@ -164,7 +164,7 @@ class TCustomDADataSet : public TMemDataSet {
   virtual TDATransaction* GetUsedTransaction() const;
   virtual TDATransaction* GetUsedUpdateTransaction() const;
   TCRRecordSet* RecordSet() const { return FIRecordSet; }  // null until it has a connection
-  TCRCommand* Command() const { return FICommand; }
+  TCRCommand* Command() const { return FCommand->ReadAddedLines(), FICommand; }
   TCustomDASQL& Statement() const { return *FCommand; }
   TDADataSetService* Service() const { return static_cast<TDADataSetService*>(DataSetService()); }
   const TSQLInfo& GetSQLInfo() const;

@@ -19,6 +19,13 @@ bool HasSize(TFieldType type) {
   return type == ftString || type == ftBytes || type == ftVarBytes || type == ftFixedChar ||
          type == ftWideString || type == ftFixedWideChar;
 }
+// Bytes that a value takes in a buffer for texts or bytes; 0 = null.
+int SizeOfValue(const Variant& value) {
+  if (value.IsClear()) return 0;
+  const size_t size = value.Type() == varByteArray ? value.ByteArray().size() : value.AnsiSize();
+  return std::max(static_cast<int>(size), 1);
+}
+
 bool IsInput(TParamType type) { return type == ptUnknown || type == ptInput || type == ptInputOutput; }
 
 // The line ends of a value change on its way, which is no change by the application.
@@ -29,24 +36,17 @@ void ConvertLineEnds(TSharedObject* object, void (TBlob::*convert)()) {
   (blob->*convert)();
 }
 
-// The description of a name; the one at `hint` is tried first.
-int FindDesc(const TParamDescs& descs, StringView name, int hint) {
-  if (hint < descs.Count() && AnsiSameText(descs[hint].GetName(), name)) return hint;
-  for (int i = 0; i < descs.Count(); ++i)
-    if (AnsiSameText(descs[i].GetName(), name)) return i;
-  return -1;
-}
-
 }  // namespace
 
 void TCustomDASQL::WriteParams(bool withValues) {
+  ReadAddedLines();
   TParamDescs& descs = FCommand->Params;
   const bool byName = FParams->Binding == pbByName;
   const int count = static_cast<int>(FParams->Count());
   FBoundDescs.resize(static_cast<size_t>(count));
   for (int i = 0; i < count; ++i) {
     TDAParam& param = (*FParams)[i];
-    int index = byName && !param.Name.empty() ? FindDesc(descs, param.Name, i) : i < descs.Count() ? i : -1;
+    int index = byName && !param.Name.empty() ? descs.IndexOf(param.Name, i) : i < descs.Count() ? i : -1;
     if (index < 0) {
       FCommand->AddParam();
       index = descs.Count() - 1;
@@ -71,7 +71,7 @@ TFieldType TCustomDASQL::BoundType(const TParamDesc& desc, const TDAParam& param
   if (param.ParamType == ptUnknown) {
     if (FCommand->SQLType == stUndetected) FCommand->ParseSQLType();
     const uint8_t sqlType = FCommand->SQLType;
-    const bool returns = sqlType != stSelect && sqlType != stSelectWithoutFrom && sqlType != stDelete;
+    const bool returns = sqlType != stSelect && sqlType != stSelectWithoutFrom;
     if (!returns || !MayReturn(param, desc)) return ftUnknown;
   }
   return ftString;
@@ -98,14 +98,12 @@ int TCustomDASQL::GetParamSize(TParamDesc& desc, TDAParam& param) {
   const bool inputOnly =
       param.ParamType == ptInput || (param.ParamType == ptUnknown && !UnknownParamsAreOutput());
   if (inputOnly && param.ArraySize() <= 1) {
-    const Variant& value = param.ScalarValue();
-    if (value.Type() == varByteArray)
-      size = static_cast<int>(value.ByteArray().size());
-    else if (value.IsStr())
-      size = std::max(static_cast<int>(value.AnsiSize()), 1);
-    size = std::max(size, desc.GetMinDefaultSize());
+    size = std::max(SizeOfValue(param.ScalarValue()), desc.GetMinDefaultSize());
     // The storage of the last row serves again. A longer one would count as a LONG on the server.
     if (desc.GetSize() <= 4000) size = std::max(size, desc.GetSize());
+  } else if (param.ArraySize() > 1 && !param.Encryptor && !MayReturn(param, desc)) {
+    size = 1;
+    for (const Variant& value : param.ValueArray()) size = std::max(size, SizeOfValue(value));
   }
   if (size == 0) size = desc.GetMaxStringSize(UsedConnection()->InternalConnection());
   return size;

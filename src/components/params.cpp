@@ -214,10 +214,14 @@ void TDAParam::CheckSingle() const {
   if (FArraySize > 1) throw Exception(u"Can not access a DML array as a single value");
 }
 
-void TDAParam::CheckArrayType(TFieldType type) const {
+TCustomDASQL* TDAParam::Statement() const {
   const auto* const params = dynamic_cast<const TDAParams*>(Collection());
-  Assert(params != nullptr);
-  TCustomDASQL* const statement = params->Owner();
+  return params ? params->Owner() : nullptr;
+}
+
+void TDAParam::CheckArrayType(TFieldType type) const {
+  Assert(Collection() != nullptr);
+  TCustomDASQL* const statement = Statement();
   TCustomDAConnection* const connection = statement ? statement->UsedConnection() : nullptr;
   if (!connection) return;
   Own<TCRCommand> made;
@@ -437,6 +441,7 @@ TSharedObject* TDAParam::GetParamObject() {
   if (!FParamObject && IsObject()) {
     CheckSingle();
     FParamObject = CreateParamObject();
+    FHasOwnObject = true;
     if (TBlob* const blob = PresentBlob(); blob && !FValue.IsClear()) {
       StoreInBlob(*blob, FValue);
       FValue.Clear();
@@ -448,6 +453,7 @@ TSharedObject* TDAParam::GetParamObject() {
 void TDAParam::SetParamObject(TSharedObject* object) {
   if (object == FParamObject.Get()) return;
   FParamObject = Ref<TSharedObject>(object);
+  FHasOwnObject = false;
   SetObjectNull(!object);
 }
 
@@ -521,6 +527,7 @@ void TDAParam::Assign(const TPersistent& source) {
   FValue = param->FValue;
   FValues = param->FValues;
   FParamObject = param->FParamObject;
+  FHasOwnObject = param->FHasOwnObject && Statement() == param->Statement();
   Name = param->Name;
   if (ParamType == ptUnknown) ParamType = param->ParamType;
   Bound = param->Bound;
@@ -643,13 +650,28 @@ TDAParams::TDAParams(TCustomDASQL* owner)
     : TDAParams(owner, [](TCollection* collection) { return New<TDAParam>(collection); }) {}
 
 void TDAParams::Update(TCollectionItem* item) {
+  FPlaces.clear();
   if (Binding == pbByPositionUntilChanged) Binding = pbByName;
   TCollection::Update(item);
 }
 
 TDAParam* TDAParams::FindParam(StringView name) const {
-  for (size_t i = 0; i < Count(); ++i)
-    if (TDAParam& param = GetItem(static_cast<int>(i)); AnsiSameText(param.Name, name)) return &param;
+  if (FOwner) FOwner->ReadAddedLines();
+  const int count = static_cast<int>(Count());
+  constexpr int kFew = 16;
+  if (count > kFew) {
+    if (FPlaces.empty())
+      for (int i = 0; i < count; ++i) FPlaces.emplace(HashText(GetItem(i).Name), i);
+    const auto place = FPlaces.find(HashText(name));
+    if (place != FPlaces.end() && place->second < count && AnsiSameText(GetItem(place->second).Name, name))
+      return &GetItem(place->second);
+  }
+  for (int i = 0; i < count; ++i) {
+    TDAParam& param = GetItem(i);
+    if (!AnsiSameText(param.Name, name)) continue;
+    FPlaces.clear();
+    return &param;
+  }
   return nullptr;
 }
 

@@ -113,6 +113,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   bool IsObject() const { return IsObjectDataType(FDataType); }
   TSharedObject* GetParamObject();  // makes it for an object type; else null
   TSharedObject* PresentObject() const { return FParamObject.Get(); }
+  bool HasOwnObject() const { return FHasOwnObject; }  // made here for the present statement, not given
   void SetParamObject(TSharedObject* object);
   void SetObjectNull(bool isNull);  // of an object that is no blob
   virtual TBlob* AsBlobObject();    // a parameter without a type becomes ftBlob; null when it is no blob
@@ -145,6 +146,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
  private:
   friend class TDAParamValue;
   friend class TTypedValue<TDAParam>;
+  TCustomDASQL* Statement() const;  // null when there is none
   void CheckArrayType(TFieldType type) const;
   void CheckSingle() const;
   void EndArray();  // without a value
@@ -168,6 +170,7 @@ class TDAParam : public TCollectionItem, public TTypedValue<TDAParam> {
   Variant FValue;          // of a single value, unless an object has it
   Variant::Array FValues;  // ArraySize() > 1; objects as counted Variants
   Ref<TSharedObject> FParamObject;
+  bool FHasOwnObject = false;
 };
 
 // One value of a parameter; of a single value, that one. Valid as long as the parameter.
@@ -231,6 +234,9 @@ class TDAParams : public TCollection {
 
  private:
   TCustomDASQL* FOwner;
+  // Where the names of a long list stood, by their hash. They are the application's to change, so that each is
+  // compared again.
+  mutable std::unordered_map<size_t, int> FPlaces;
 };
 
 }  // namespace tervak

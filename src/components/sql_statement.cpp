@@ -17,6 +17,7 @@ void TCustomDASQL::AfterConstruction() {
 
 void TCustomDASQL::BeforeDestruction() noexcept {
   FSQL.OnChange = nullptr;
+  FHasUnreadLines = false;
   Quietly([&] {
     if (!FDataSet) Monitor().ObjectDestroyed(*this);
   });
@@ -41,8 +42,9 @@ void TCustomDASQL::AssignTo(TPersistent& target) const {
   other->SetConnection(FConnection);
   other->SetParamCheck(FParamCheck);
   other->FSQL.Assign(FSQL);
-  other->FMacros.Assign(FMacros);
-  other->FParams->Assign(*FParams);
+  ReadAddedLines();
+  other->Macros().Assign(FMacros);
+  other->Params().Assign(*FParams);
   other->Debug = Debug;
   other->SetAutoCommit(FAutoCommit);
   other->TakeProcCall(*this);
@@ -103,6 +105,7 @@ void TCustomDASQL::CheckCommand() {
 }
 
 void TCustomDASQL::SetCommand(TCRCommand* command) {
+  const ScopedValue notNow(FHasUnreadLines, false);  // it gets the whole text
   FCommand = command;
   FBoundDescs.clear();
   if (!command) return;
@@ -129,6 +132,7 @@ void TCustomDASQL::PushSettings() {
 }
 
 void TCustomDASQL::SetParamCheck(bool value) {
+  ReadAddedLines();
   FParamCheck = value;
   if (!FCommand) return;
   FCommand->SetProp(prParamCheck, value);
@@ -159,6 +163,7 @@ void TCustomDASQL::CheckConnection() {
 
 void TCustomDASQL::UseTransaction(TCRTransaction* transaction) {
   CheckCommand();
+  ReadAddedLines();
   if (transaction) FCommand->SetTransaction(transaction);
   TCustomDAConnection* const connection = UsedConnection();
   if (!FConnection && !connection->IsClient(*this)) {
@@ -189,6 +194,7 @@ void TCustomDASQL::SetSQL(const String& text) {
   lines.KeepLineBreaks = true;
   lines.SetText(text);
   if (lines.Text() != FSQL.Text()) FSQL.SetText(text);
+  ReadAddedLines();
 }
 
 void TCustomDASQL::SetSQLText(const String& text, bool disableParamScan, bool disableMacroScan) {
@@ -200,7 +206,18 @@ void TCustomDASQL::SetSQLText(const String& text, bool disableParamScan, bool di
   if (FCommand) FCommand->Params.Clear();
 }
 
-void TCustomDASQL::SQLTextChanged() { ProcessSQLChange(!FNoMacroScan, false); }
+void TCustomDASQL::SQLTextChanged() {
+  const size_t before = std::exchange(FLineCount, FSQL.Count());
+  const bool isAdded = before > 0 && FLineCount == before + 1;
+  FHasUnreadLines = isAdded && !FNoMacroScan && !FNoParamScan && !FInternalSQLChange;
+  ProcessSQLChange(!FNoMacroScan, false);
+}
+
+void TCustomDASQL::ReadText() {
+  FHasUnreadLines = false;
+  RescanMacros();
+  SQLChanged();
+}
 
 void TCustomDASQL::MacroChanged(TMacro* macro) {
   if (FScanningMacros || !FParams) return;
@@ -224,10 +241,10 @@ void TCustomDASQL::ProcessSQLChange(bool scanMacros, bool keepBaseSQL) {
   else
     UnPrepare();
   if (!keepBaseSQL) FHasMacros = scanMacros;
-  if (scanMacros) FDataSet ? FDataSet->ScanMacros() : ScanMacros(FSQL.Text());
+  if (scanMacros && !FHasUnreadLines) RescanMacros();
   if (FInternalSQLChange) return;
   FSQLPending = true;
-  SQLChanged();
+  if (!FHasUnreadLines) SQLChanged();
   SetStoredProcName({});
 }
 
@@ -253,6 +270,7 @@ void TCustomDASQL::SQLChanged() {
 }
 
 String TCustomDASQL::GetFinalSQL() {
+  ReadAddedLines();
   const String text = Trim(FSQL.Text());
   return FMacros.Count() > 0 ? FMacros.Expand(text) : text;
 }

@@ -25,10 +25,10 @@ class TCustomDASQL : public TComponent {
   // from before dangles.
   TStrings& SQL() { return FSQL; }
   void SetSQL(const String& text);  // equal text changes nothing
-  TDAParams& Params() const { return *FParams; }
-  TDAParam& ParamByName(StringView name) const { return FParams->ParamByName(name); }
-  virtual TDAParam* FindParam(StringView name) const { return FParams->FindParam(name); }
-  TMacros& Macros() { return FMacros; }
+  TDAParams& Params() const { return ReadAddedLines(), *FParams; }
+  TDAParam& ParamByName(StringView name) const { return Params().ParamByName(name); }
+  virtual TDAParam* FindParam(StringView name) const { return Params().FindParam(name); }
+  TMacros& Macros() { return ReadAddedLines(), FMacros; }
   bool ParamCheck() const { return FParamCheck; }  // off: the list of parameters is the application's
   void SetParamCheck(bool value);
 
@@ -55,7 +55,7 @@ class TCustomDASQL : public TComponent {
   virtual TDATransaction* GetTransaction() const { return FTransaction; }
   virtual TDATransaction* GetUsedTransaction() const;
   virtual const TFieldTypeMap& GetFieldTypeMap() const;
-  TCRCommand* Command() const { return FCommand; }
+  TCRCommand* Command() const { return ReadAddedLines(), FCommand; }
   void CheckCommand();                                    // makes one of the connection's class
   virtual void SetCommand(TCRCommand* command);           // not owned; null = none
   TCustomDADataSet* DataSet() const { return FDataSet; }  // whose inner statement this is
@@ -76,6 +76,11 @@ class TCustomDASQL : public TComponent {
   virtual String GetFinalSQL();  // trimmed, with macros expanded
   void UpdateCommandSQL();       // sends the final text to the command
   void ResetSQL();               // the final text changed, though SQL did not
+  // Lines that are added one by one are read for parameters and macros together, when somebody asks for these or
+  // uses the statement.
+  void ReadAddedLines() const {
+    if (FHasUnreadLines) const_cast<TCustomDASQL*>(this)->ReadText();
+  }
   void ScanMacros(const String& sql);
   void RescanMacros();  // the text is read in another way now
 
@@ -127,6 +132,7 @@ class TCustomDASQL : public TComponent {
 
  private:
   void SQLTextChanged();
+  void ReadText();
   void MacroChanged(TMacro* macro);
   void ProcessSQLChange(bool scanMacros, bool keepBaseSQL);
   void SetStoredProcName(const String& name);
@@ -151,6 +157,8 @@ class TCustomDASQL : public TComponent {
   String FStoredProcName;
   bool FStoredProcIsQuery = false, FProcCallBuilt = false;
   bool FParamCheck = true, FAutoCommit = false, FNonBlocking = false;
+  size_t FLineCount = 0;            // at the last change of the text
+  bool FHasUnreadLines = false;     // see ReadAddedLines
   bool FHasMacros = true;           // the text was set with a look at them
   bool FSQLPending = false;         // the command does not have the text yet
   bool FInternalSQLChange = false;  // the call of a procedure is being set

@@ -33,6 +33,10 @@ bool TDADataSetUpdater::NeedReturnParams() const {
   return FDADataSet.Options.ReturnParams || FDADataSet.DMLRefresh;
 }
 
+bool TDADataSetUpdater::TakesParams(const TRequest& request) const {
+  return request.IsGenerated || NeedReturnParams() || request.Types.Has(T::stRefresh);
+}
+
 void TDADataSetUpdater::SetDefaultParamType(TDAParam& param) const { param.ParamType = ptInput; }
 
 void TDADataSetUpdater::UnPrepareStatements() {
@@ -229,7 +233,7 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
     TCRCommand& command = *request.Rows->Command();
     if (command.SQLType == stUndetected) command.ParseSQLType();
     const bool isChange = command.SQLType >= stInsert && command.SQLType <= stUpdateReturning;
-    Collect(params, request.Rows->SQL().Text(), isChange && FDADataSet.Options.StrictUpdate);
+    Collect(request, params, request.Rows->SQL().Text(), isChange && FDADataSet.Options.StrictUpdate);
     return true;
   }
 
@@ -245,7 +249,9 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
     if (request.Rows) RemoveDeleted(*request.Rows);
   } else if (types.Has(T::stRefreshQuick)) {
     if (request.Rows) TakeRows(request);
-  } else if (!isBatch) {
+  } else if (isBatch) {
+    TakeBatchParams(params);
+  } else {
     const bool hasRows = request.Rows && request.Rows->Active();
     const int count =
         hasRows ? request.Rows->GetRecordCount() : TDBAccessUtils::GetRowsAffected(*request.Statement);
@@ -257,7 +263,7 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
     const bool hasMetNone = count == 0 && types.Has(T::stUpdate);  // so nothing came back
     if (hasRows)
       TakeResult(request);
-    else if (!hasMetNone && (request.IsGenerated || NeedReturnParams() || types.Has(T::stRefresh)))
+    else if (!hasMetNone && TakesParams(request))
       TakeParams(request, params);
     if (types.Has(T::stInsert) || types.Has(T::stUpdate))
       if (const std::optional<Variant> identity = GetIdentityValue(request)) SetIdentityField(*identity);
@@ -424,9 +430,17 @@ bool TDADataSetUpdater::NeedFlushBatch() {
   return IsBatchUpdate() && FBatchCount >= FDADataSet.Options.UpdateBatchSize;
 }
 
-void TDADataSetUpdater::Collect(TDAParams& params, const String& text, bool isChecked) {
+void TDADataSetUpdater::Collect(const TRequest& request, TDAParams& params, const String& text,
+                                bool isChecked) {
   if (!FBatchParams) FBatchParams = FDADataSet.Statement().CreateParams();
-  for (int i = 0; i < static_cast<int>(params.Count()); ++i) FBatchParams->Add()->Assign(params[i]);
+  TRecBookmark record;
+  RecordSet().GetBookmark(record);
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
+    const bool returns = TakesParams(request) && !params[i].IsObject();
+    if (TFieldDesc* const field = returns ? FieldToTake(request, params[i]) : nullptr)
+      FBatchReturns.push_back({static_cast<int>(FBatchParams->Count()), field, record});
+    FBatchParams->Add()->Assign(params[i]);
+  }
   Separated(FBatchText, u"\r\n") += TrimRight(text) + u";";
   if (isChecked) FBatchText += GetBatchCheck();
   ++FBatchCount;
@@ -436,6 +450,7 @@ void TDADataSetUpdater::FlushBatch() {
   const Finally clear([&] {
     FBatchText.clear();
     FBatchParams.reset();
+    FBatchReturns.clear();
     FBatchCount = 0;
   });
   if (FBatchCount > 0) PerformSQL({}, T::stBatchUpdate);

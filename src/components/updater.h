@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "tervak/components/da_types.h"
+#include "tervak/recordstore/data.h"
 #include "tervak/recordstore/data_set_service.h"
 
 namespace tervak {
@@ -114,10 +115,14 @@ class TDADataSetUpdater : public TDataSetUpdater {
   bool RefreshesAfter(TStatementType type) const;
   void PerformUpdateOrDelete(TStatementType type);
   void RefreshAfterPost();
-  void Collect(TDAParams& params, const String& text, bool isChecked);
+  void Collect(const TRequest& request, TDAParams& params, const String& text, bool isChecked);
 
   // --- Values from the database
+  bool TakesParams(const TRequest& request) const;
+  TFieldDesc* FieldToTake(const TRequest& request, const TDAParam& param) const;  // null when it gives none
   void TakeParams(const TRequest& request, TDAParams& params);
+  void TakeParam(TDAParam& param, TFieldDesc& field, uint8_t* record);
+  void TakeBatchParams(TDAParams& params);
   void TakeResult(const TRequest& request);
   void CopyRow(const TRequest& request, uint8_t* record);
   void CompareRow(TCustomDADataSet& row);
@@ -145,6 +150,12 @@ class TDADataSetUpdater : public TDataSetUpdater {
   TLockState FLockState = lsSavepoint;
   String FBatchText;
   Own<TDAParams> FBatchParams;
+  struct TBatchReturn {  // a value that the batch gives back
+    int Param;
+    TFieldDesc* Field;
+    TRecBookmark Record;
+  };
+  std::vector<TBatchReturn> FBatchReturns;
   int FBatchCount = 0;
   bool FMayLeave = false, FHasLeft = false;
 };

@@ -15,6 +15,12 @@ using T = TStatementType;
 
 // --- To the parameters
 
+// The name of a parameter in a batch begins with "P_", the number of its statement and "_".
+static String NameInStatement(String name, bool isCollected) {
+  if (isCollected) name.erase(0, name.find(u'_', 2) + 1);
+  return name;
+}
+
 void TDADataSetUpdater::SetParams(TRequest& request, TDAParams& params) {
   for (int i = 0; i < static_cast<int>(params.Count()); ++i) SetParam(request, params[i]);
 }
@@ -34,7 +40,7 @@ void TDADataSetUpdater::SetParam(const TRequest& request, TDAParam& param) {
     return own != nullptr;
   };
   if (request.IsOwn) param.ParamType = ptUnknown;
-  if (request.IsCollected) name.erase(0, name.find(u'_', 2) + 1);  // "P_", the number and "_"
+  name = NameInStatement(std::move(name), request.IsCollected);
 
   // In a generated text these belong to the dataset's query.
   if (!request.IsGenerated || !takeOwn()) {
@@ -157,30 +163,43 @@ void TDADataSetUpdater::SetIdentityField(const Variant& value) {
     RecordSet().PutFieldAsVariant(field, record, value, true);
 }
 
+TFieldDesc* TDADataSetUpdater::FieldToTake(const TRequest& request, const TDAParam& param) const {
+  if (param.ParamType == ptUnknown || param.ParamType == ptInput) return nullptr;
+  const String name = FDADataSet.GetSQLInfo().UnQuote(param.Name);
+  for (const TDAParamInfo& info : request.Params)
+    if (info.Field && AnsiSameText(info.ParamName, name)) return info.Field;
+  const TFieldOfParam found = FindField(NameInStatement(name, request.IsCollected));
+  return found.Old ? nullptr : found.Field;
+}
+
 void TDADataSetUpdater::TakeParams(const TRequest& request, TDAParams& params) {
   uint8_t* const record = ChangedRecord();
   if (!record) return;
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i)
+    if (TFieldDesc* const field = FieldToTake(request, params[i])) TakeParam(params[i], *field, record);
+}
+
+void TDADataSetUpdater::TakeParam(TDAParam& param, TFieldDesc& field, uint8_t* record) {
   TCRRecordSet& data = RecordSet();
-  for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
-    TDAParam& param = params[i];
-    if (param.ParamType == ptUnknown || param.ParamType == ptInput) continue;
-    const String name = FDADataSet.GetSQLInfo().UnQuote(param.Name);
-    TFieldDesc* field = nullptr;
-    for (const TDAParamInfo& info : request.Params)
-      if (AnsiSameText(info.ParamName, name)) field = info.Field;
-    if (!field) {
-      const TFieldOfParam found = FindField(name);
-      field = found.Old ? nullptr : found.Field;
-    }
-    if (!field) continue;
-    if (param.IsObject()) {
-      PutObject(*field, record, param.GetNativeParamObject(param.GetParamObject()), param.IsNull());
-    } else {
-      const Variant value = param.IsNull() ? Variant::Null() : param.Value();
-      if (!VarEqual(value, data.GetFieldAsVariant(field, record)))
-        data.PutFieldAsVariant(field, record, value, true);
-    }
-    data.DecryptField(field, record);
+  if (param.IsObject()) {
+    PutObject(field, record, param.GetNativeParamObject(param.GetParamObject()), param.IsNull());
+  } else {
+    const Variant value = param.IsNull() ? Variant::Null() : param.Value();
+    if (!VarEqual(value, data.GetFieldAsVariant(&field, record)))
+      data.PutFieldAsVariant(&field, record, value, true);
+  }
+  data.DecryptField(&field, record);
+}
+
+void TDADataSetUpdater::TakeBatchParams(TDAParams& params) {
+  for (auto it = FBatchReturns.begin(); it != FBatchReturns.end();) {
+    const auto end = std::find_if(it, FBatchReturns.end(), [&](const TBatchReturn& other) {
+      return other.Record.Item != it->Record.Item;
+    });
+    RecordSet().CompleteSent(it->Record, [&](uint8_t* record) {
+      for (auto value = it; value != end; ++value) TakeParam(params[value->Param], *value->Field, record);
+    });
+    it = end;
   }
 }
 

@@ -1,4 +1,5 @@
 // The parameters that a statement names, and the text that calls a stored procedure.
+#include "tervak/common/keyed_list.h"
 #include "tervak/oracle/oci_command.h"
 #include "tervak/oracle/oci_sql_info.h"
 #include "tervak/oranet/ora_parser.h"
@@ -41,6 +42,8 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
 
   const Own<TSQLParser> parser = MakeParser(sql);
   bool kindKnown = false, returning = false, wantsInto = false, returningInto = false;
+  const auto isChange = [&] { return SQLType == stInsert || SQLType == stUpdate || SQLType == stDelete; };
+  TNameMap<TOraParamDesc*> known;
   String lexem;
   for (int code; (code = parser->GetNext(lexem)) != lcEnd;) {
     if (code == lxColon) {
@@ -50,15 +53,16 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
         continue;
       }
       const String name = OracleSQLInfo().UnQuote(lexem);
-      const bool isInputPlace = (SQLType == stInsert || SQLType == stUpdate) && !returning;
-      if (auto* seen = static_cast<TOraParamDesc*>(params->FindParam(name))) {
-        if (returning) seen->CanBeOutput = true;
+      const bool isInputPlace = isChange() && !returning;
+      if (const auto seen = known.find(name); seen != known.end()) {
+        if (returning) seen->second->CanBeOutput = true;
         continue;
       }
       auto& param = static_cast<TOraParamDesc&>(AddParam());
       param.SetName(name);
       param.CanBeOutput = !isInputPlace;
       param.IsReturned = returningInto;
+      known.emplace(param.GetName(), &param);
       continue;
     }
     if (code < lxALL) {
@@ -73,7 +77,7 @@ String TOCICommand::ParseSQL(const String& sql, TParamDescs* params, const Strin
       SQLType = KindOf(code);
       kindKnown = true;
     } else if (code == lxRETURNING) {
-      returning = SQLType == stInsert || SQLType == stUpdate;
+      returning = isChange();
     } else if (code == lxFROM || code == lxSET || code == lxWHERE) {
       returning = false;
     }

@@ -197,7 +197,7 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool autoCommit = !isQuery && FAutoCommit && connection.GetAutoCommit();
   // What comes back may not fit: then nothing must have happened, so the commit waits for it.
   bool givesBack = false;
-  for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput();
+  for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput() || Param(i).IsReturned;
   bool writesLobsAfter = false;
   WithValues([&] { writesLobsAfter = PrepareLobParams(); });
   const bool commitOnSuccess = !writesLobsAfter && autoCommit && !givesBack;
@@ -338,7 +338,7 @@ void TOCICommand::SetCursor(TCRCursor* cursor) {
   auto* const given = dynamic_cast<TOraCursor*>(cursor);
   if (!given) throw EInvalidCast(u"Invalid class typecast");
   FCursorRef = Ref<TOraCursor>(given);
-  if (!FSvcCtx) FSvcCtx = given->SvcCtx();
+  if (!FSvcCtx) FSvcCtx = given->SvcCtx() ? given->SvcCtx() : Connection().SvcCtx();
   FFetchedRows = 0;
 }
 

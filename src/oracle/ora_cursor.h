@@ -35,6 +35,7 @@ class TOraCursor : public TCRCursor, public TOraValue {
   void AfterFetch() override { DetectState(); }
 
   bool CanFetch() override { return State >= csExecuted && State <= csFetchingAll; }
+  bool IsOpen() override { return FhOCIStmt && State != csInactive; }
   void Disconnect() override { FreeCursor(); }
 
   // Rows that come with a server call before anybody asks for them. 0: as many as a block of the record set

@@ -223,9 +223,17 @@ uint32_t TOraLob::ReadAtPlace(uint32_t position, uint32_t count, void* dest) {
     CopyBuffer(whole.data() + before, dest, count);
     return count;
   }
-  uint64_t amount = count / unit;
-  ReadPiece(amount, position / unit + 1, dest, count, OCI_ONE_PIECE, Charset());
-  return static_cast<uint32_t>(amount);
+  constexpr uint32_t kMost = 8 << 20;  // a call's answer is in memory several times until it is taken
+  uint32_t done = 0;
+  while (done < count) {
+    const uint32_t wanted = std::min(kMost, count - done);
+    uint64_t amount = wanted / unit;
+    ReadPiece(amount, (position + done) / unit + 1, static_cast<uint8_t*>(dest) + done, wanted, OCI_ONE_PIECE,
+              Charset());
+    done += static_cast<uint32_t>(amount);
+    if (amount < wanted) break;
+  }
+  return done;
 }
 
 uint32_t TOraLob::Read(uint32_t position, uint32_t count, void* dest) {

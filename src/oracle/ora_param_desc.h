@@ -48,7 +48,7 @@ class TOraParamDesc : public TParamDesc {
   bool IsReturned = false;        // it stands behind RETURNING ... INTO, and nowhere else
   Ref<TObjectType> ObjectType;    // of the objects that are made here; null: values bring their own
   uint16_t GetBoundType() const;  // a TOraValueType
-  bool IsOutput() const { return FParamType >= pdOutput; }
+  bool IsOutput() const { return FParamType >= pdOutput || (FParamType == pdUnknown && IsReturned); }
   bool IsInput() const { return FParamType <= pdInput || FParamType == pdInputOutput; }
 
   // The item's object, made when it is missing: TOraLob, TOraTimeStamp and so on.

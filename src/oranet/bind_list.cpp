@@ -107,9 +107,9 @@ void AppendValue(const TBind& bind, uint8_t form, uint32_t row, Bytes& into, Byt
   if (IsNull(bind, row)) return;
   if (bind.Objects) {
     auto* const cell = static_cast<uint8_t*>(bind.Value);
-    const TView bytes = bind.Objects->Load(
-        cell ? const_cast<uint8_t*>(Element(cell, row, bind.ValueSkip, bind.Size)) : nullptr, row);
-    return Append(into, bind.Type == otLong ? TextFromCharset(bytes, bind.Charset, form, scratch) : bytes);
+    return Append(
+        into, bind.Objects->Load(
+                  cell ? const_cast<uint8_t*>(Element(cell, row, bind.ValueSkip, bind.Size)) : nullptr, row));
   }
   if (!bind.Value) return;
   const TView stored = StoredValue(bind, row);
@@ -204,11 +204,42 @@ TBindList::TBindList(const TExecuteRequest& request, uint32_t longestString, uin
   for (TItem& item : FBinds) Describe(item, ReadValues(item), longestString);
 }
 
+// The bytes of a value as they are sent; none of a null.
+void TBindList::ReadPieces(const TItem& item, uint32_t row, const TCellObjects::TTakePiece& take) {
+  const TBind& bind = *item.Bind;
+  if (IsNull(bind, row)) return;
+  const uint8_t form = bind.Form == 2 ? item.Column.WireForm() : 1;
+  if (bind.Type != otLong || IsWireText(bind.Charset, form))
+    return bind.Objects->LoadPieces(nullptr, row, take);
+  constexpr size_t kPart = 64 << 10;
+  const Encoding& encoding = EncodingOf(bind.Charset);
+  Bytes part, scratch;  // `part` begins with what the last one has left of a character
+  bind.Objects->LoadPieces(nullptr, row, [&](TView piece) {
+    while (!piece.empty()) {
+      const TView more = piece.first(std::min(kPart, piece.size()));
+      Append(part, more);
+      piece = piece.subspan(more.size());
+      const size_t whole = part.size() - encoding.IncompleteTail(part);
+      take(TextFromCharset(TView(part).first(whole), bind.Charset, form, scratch));
+      part.erase(part.begin(), part.begin() + static_cast<ptrdiff_t>(whole));
+    }
+  });
+  take(TextFromCharset(part, bind.Charset, form, scratch));
+}
+
 // Gives back the length of the longest.
 uint32_t TBindList::ReadValues(TItem& item) {
   const TBind& bind = *item.Bind;
   if (bind.Returning) return 0;
   const uint32_t begin = FRequest.FirstRow, end = begin + FRequest.Iterations;
+  item.IsInPieces = bind.Objects && (bind.Type == otLong || bind.Type == otLongRaw);
+  if (item.IsInPieces) {
+    for (uint32_t row = begin; row < end; ++row) {
+      size_t& size = item.Sizes.emplace_back();
+      ReadPieces(item, row, [&](TView piece) { size += piece.size(); });
+    }
+    return static_cast<uint32_t>(*std::ranges::max_element(item.Sizes));
+  }
   std::vector<TView>& values = item.Values;
   values.reserve(size_t{FRequest.Iterations} * item.Count);
   const uint8_t form = bind.Form == 2 ? item.Column.WireForm() : 1;
@@ -262,11 +293,18 @@ void TBindList::MakeLobs(const std::function<Bytes(const TColumn&, TView)>& make
     item.Column.Type = isText ? otClob : otBlob;
     item.Column.Size = FindValueType(item.Column.Type)->BindSize;
     item.Last = false;
-    Bytes wide;
-    for (TView& value : item.Values) {
-      if (value.empty()) continue;
+    Bytes whole, wide;
+    const auto send = [&](TView value) {
+      if (value.empty()) return value;
       if (isText) value = TextToCharset(value, item.Column.WireForm(), csUtf16, wide);
-      value = item.Lobs.emplace_back(make(item.Column, value));
+      return TView(item.Lobs.emplace_back(make(item.Column, value)));
+    };
+    for (TView& value : item.Values) value = send(value);
+    if (!std::exchange(item.IsInPieces, false)) continue;
+    for (uint32_t i = 0; i < FRequest.Iterations; ++i) {
+      whole.clear();
+      ReadPieces(item, FRequest.FirstRow + i, [&](TView piece) { Append(whole, piece); });
+      item.Values.push_back(send(whole));
     }
   }
 }
@@ -307,6 +345,12 @@ void TBindList::WriteRows(TMessageWriter& writer) const {
   for (uint32_t row = 0; row < FRequest.Iterations; ++row) {
     writer.Byte(kRow);
     for (const TItem* item : sent) {
+      if (item->IsInPieces) {
+        TMessageWriter::TLongValue value(writer, item->Sizes[row]);
+        ReadPieces(*item, FRequest.FirstRow + row, [&](TView piece) { value.Add(piece); });
+        value.End();
+        continue;
+      }
       if (item->ArraySize) writer.Int(item->Count);
       for (const TView value : std::span(item->Values).subspan(row * size_t{item->Count}, item->Count))
         WriteValue(writer, item->Column, value);

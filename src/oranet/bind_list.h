@@ -53,12 +53,15 @@ class TBindList final : public TOutputBinds {
     uint32_t ArraySize = 0;
     uint32_t Count = 1;  // values a row: the elements of a table
     std::vector<Bytes> Lobs;
-    bool Last = false;  // longer than a string may be: such values follow the others
+    bool Last = false;        // longer than a string may be: such values follow the others
+    bool IsInPieces = false;  // then only their sizes are kept
+    std::vector<size_t> Sizes;
     Bytes Data;
     std::vector<std::span<const uint8_t>> Values;  // row by row, in Data or in the caller's memory
   };
 
   uint32_t ReadValues(TItem& item);
+  static void ReadPieces(const TItem& item, uint32_t row, const TCellObjects::TTakePiece& take);
   void Describe(TItem& item, uint32_t longestValue, uint32_t longestString) const;
   bool ComesBack(size_t bind) const;
   void ReceiveValues(TMessageReader& reader, const TItem& item, uint32_t firstRow, uint32_t count,

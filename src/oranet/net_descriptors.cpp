@@ -143,7 +143,10 @@ int32_t TNetLobLocator::Read(TNetSession* session, TNetErrorHandle* error, uint3
 
     const bool more = FAheadBegin < FAhead.size() || FReadNext <= length;
     FReadOffset = toEnd && more ? offset : 0;
-    return toEnd && more ? OCI_NEED_DATA : OCI_SUCCESS;
+    if (toEnd && more) return OCI_NEED_DATA;
+    FAhead = {};
+    FAheadBegin = 0;
+    return OCI_SUCCESS;
   });
 }
 

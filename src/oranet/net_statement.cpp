@@ -83,6 +83,7 @@ int32_t TNetStatement::Prepare(TNetErrorHandle* error, String sql) {
     CloseCursor();
     FAdopted = false;
     FSql = std::move(sql);
+    FPlacesOfNames.clear();
     FScan = ScanSql(FSql);
     FBinds.clear();
     FDefines.clear();
@@ -94,6 +95,7 @@ int32_t TNetStatement::Prepare(TNetErrorHandle* error, String sql) {
 void TNetStatement::Adopt(std::shared_ptr<TTCSession> connection, TCursor&& cursor) {
   CloseCursor();
   FSql.clear();
+  FPlacesOfNames.clear();
   FScan = TSqlScan{.Type = OCI_STMT_SELECT, .Call = false, .Placeholders = {}};
   FBinds.clear();
   FDefines.clear();
@@ -126,10 +128,11 @@ int32_t TNetStatement::BindByName(TNetHandle*& bind, TNetErrorHandle* error, con
   StringView wanted = name;
   if (wanted.starts_with(u':')) wanted.remove_prefix(1);
   const String plain = DequotedStr(wanted, u'"');
-  std::vector<size_t> places;
-  for (size_t i = 0; i < FPlaces.size(); ++i)
-    if (AnsiSameText(FScan.Placeholders[i].Name, plain)) places.push_back(i);
-  return BindPlaces(bind, error, buffer, places);
+  if (FPlacesOfNames.empty())
+    for (size_t i = 0; i < FPlaces.size(); ++i) FPlacesOfNames[FScan.Placeholders[i].Name].push_back(i);
+  const auto places = FPlacesOfNames.find(plain);
+  return BindPlaces(bind, error, buffer,
+                    places == FPlacesOfNames.end() ? std::vector<size_t>() : places->second);
 }
 
 int32_t TNetStatement::BindByPos(TNetHandle*& bind, TNetErrorHandle* error, uint32_t position,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tervak/common/keyed_list.h"
 #include "tervak/oranet/net_session.h"
 #include "tervak/oranet/net_value.h"
 #include "tervak/oranet/sql_scan.h"
@@ -58,7 +59,8 @@ class TNetStatement : public TNetHandle {
   String FSql;
   TSqlScan FScan;
   std::vector<std::unique_ptr<TNetBind>> FBinds;
-  std::vector<TNetBind*> FPlaces;  // one for each placeholder of FScan
+  std::vector<TNetBind*> FPlaces;                // one for each placeholder of FScan
+  TNameMap<std::vector<size_t>> FPlacesOfNames;  // with the names that FScan has; empty = to be built
   std::vector<std::unique_ptr<TNetDefine>> FDefines;
   std::vector<TValueBuffer> FDefined;  // what the session fills now
   std::vector<std::unique_ptr<TNetValueDescriptor>> FColumns;

@@ -179,8 +179,7 @@ void TNetCells::StoreCursor(void* cell, uint32_t, TCursor&& cursor) {
   HandleIn<TNetStatement>(cell).Adopt(FConnection, std::move(cursor));
 }
 
-std::span<const uint8_t> TNetCells::Load(void* cell, uint32_t row) {
-  if (Dynamic()) return Collect(row);
+std::span<const uint8_t> TNetCells::Load(void* cell, uint32_t) {
   switch (Buffer().Type) {
     case otClob:
     case otBlob:
@@ -234,22 +233,18 @@ void TNetBind::SetDynamic(void* inContext, TOCIInBindCallback in, void* outConte
   FOutContext = outContext, FOut = out;
 }
 
-std::span<const uint8_t> TNetBind::Collect(uint32_t row) {
-  FScratch.clear();
-  if (!FIn) return {};
+void TNetBind::LoadPieces(void*, uint32_t row, const TTakePiece& take) {
+  if (!FIn) return;
   for (uint8_t piece = OCI_FIRST_PIECE;;) {
     void *buffer = nullptr, *indicator = nullptr;
     uint32_t length = 0;
     if (FIn(FInContext, HandleOf(this), row, 0, &buffer, &length, &piece, &indicator) != OCI_CONTINUE)
       throw TNetError(kCancelled, kCancelledText);
-    if (indicator && Marshal::ReadInt16(indicator) == -1) return {};
-    const auto* data = static_cast<const uint8_t*>(buffer);
-    if (data) FScratch.insert(FScratch.end(), data, data + length);
-    if (piece == OCI_LAST_PIECE || piece == OCI_ONE_PIECE) break;
+    if (indicator && Marshal::ReadInt16(indicator) == -1) return;
+    if (buffer) take({static_cast<const uint8_t*>(buffer), length});
+    if (piece == OCI_LAST_PIECE || piece == OCI_ONE_PIECE) return;
     piece = OCI_NEXT_PIECE;
   }
-  if (FScratch.empty()) return {};
-  return FScratch;
 }
 
 std::span<uint8_t> TNetBind::NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) {

@@ -25,7 +25,7 @@ class TNetCells : public TNetHandle, public TCellObjects {
   void StoreObject(void* cell, uint32_t row, std::span<const uint8_t> image, bool isSubtype) override;
   void StoreLob(void* cell, uint32_t row, const TLobValue& lob) override;
   void StoreCursor(void* cell, uint32_t row, TCursor&& cursor) override;
-  std::span<const uint8_t> Load(void* cell, uint32_t row) override;
+  std::span<const uint8_t> Load(void* cell, uint32_t row) override;  // of those that callbacks do not carry
 
   void Complete(uint16_t sessionCharset);  // makes the buffer ready for the session
 
@@ -38,7 +38,6 @@ class TNetCells : public TNetHandle, public TCellObjects {
   virtual bool Dynamic() const = 0;
   // Through a callback, whole values. `first` tells a new value from the next piece.
   virtual std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) = 0;
-  virtual std::span<const uint8_t> Collect(uint32_t row) = 0;
 
   Bytes FScratch;
 
@@ -60,6 +59,7 @@ class TNetBind : public TNetCells {
  public:
   using TNetCells::TNetCells;
   TValueBuffer& Buffer() override { return Bind; }
+  void LoadPieces(void* cell, uint32_t row, const TTakePiece& take) override;
   void SetDynamic(void* inContext, TOCIInBindCallback in, void* outContext, TOCIOutBindCallback out);
 
   TBind Bind;
@@ -67,7 +67,6 @@ class TNetBind : public TNetCells {
  protected:
   bool Dynamic() const override { return FIn || FOut; }
   std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) override;
-  std::span<const uint8_t> Collect(uint32_t row) override;
 
  private:
   void *FInContext = nullptr, *FOutContext = nullptr;
@@ -93,7 +92,6 @@ class TNetDefine : public TNetCells {
  protected:
   bool Dynamic() const override { return FCallback; }
   std::span<uint8_t> NextPiece(uint32_t row, bool first, uint32_t*& length, void*& indicator) override;
-  std::span<const uint8_t> Collect(uint32_t) override { return {}; }
 
  private:
   void* FContext = nullptr;

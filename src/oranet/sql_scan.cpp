@@ -1,6 +1,6 @@
 #include "tervak/oranet/sql_scan.h"
 
-#include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "tervak/runtime/text.h"
@@ -115,8 +115,7 @@ class TScanner {
       name = AnsiUpperCase(FSql.substr(begin, FAt - begin));
     }
     if (name.empty()) return;  // an assignment
-    auto sameName = [&](const TPlaceholder& p) { return p.Name == name; };
-    if (FScan.IsBlock() && std::ranges::any_of(FScan.Placeholders, sameName)) return;
+    if (FScan.IsBlock() && !FNames.insert(name).second) return;
     FScan.Placeholders.push_back({std::move(name), FInto});
   }
 
@@ -126,6 +125,7 @@ class TScanner {
   bool FBehindQuotes = false;
   bool FQuoteWord = false;  // q or nq stands right before the quote
   bool FReturning = false, FInto = false;
+  std::unordered_set<String> FNames;  // of a block's placeholders
   TSqlScan FScan;
 };
 

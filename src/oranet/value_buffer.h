@@ -2,6 +2,7 @@
 // filled or read row by row without looking at their type again.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "tervak/runtime/types.h"
@@ -89,6 +90,9 @@ class TCellObjects {
   // The value to send, in wire form (DATE and TIMESTAMP bytes, a locator, an image), text in the buffer's
   // character set. A null data pointer is null. The bytes live until the next call of Load.
   virtual std::span<const uint8_t> Load(void* cell, uint32_t row) = 0;
+  // A LONG or LONG RAW piece by piece, so that nobody holds it once more. It is asked for again when it is sent.
+  using TTakePiece = std::function<void(std::span<const uint8_t>)>;
+  virtual void LoadPieces(void* cell, uint32_t row, const TTakePiece& take) { take(Load(cell, row)); }
 };
 
 // One define, or the memory of one bind. Row i lies at Value + i * ValueSkip, and so on; a skip of 0 for a

@@ -164,10 +164,6 @@ struct NumberText {
   }
 };
 
-const Encoding& EncodingOf(uint16_t charset) {
-  return charset == csSession ? Encoding::UTF8() : CharsetEncoding(charset);
-}
-
 struct RowidText {
   static size_t Text(const TColumnRun& run, TWireSlice cell, char* text, size_t room) {
     const AnsiString& rowid = run.Objects->Rowids[cell.Offset];
@@ -561,6 +557,10 @@ TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects&
       return image;
     }
   }
+}
+
+const Encoding& EncodingOf(uint16_t charset) {
+  return charset == csSession ? Encoding::UTF8() : CharsetEncoding(charset);
 }
 
 std::span<const uint8_t> TextToCharset(std::span<const uint8_t> text, uint8_t form, uint16_t charset,

@@ -23,6 +23,7 @@
 // takes a whole column of rows at a time.
 #pragma once
 
+#include "tervak/common/encoding.h"
 #include "tervak/oranet/message_reader.h"
 
 namespace tervak {
@@ -68,6 +69,7 @@ TDecoder ChooseDecoder(const TColumn& column, const TValueBuffer& buffer);
 // Reads one value of a row. `column` needs only Type, Size, Form and ObjectId.
 TWireSlice ReadCell(TMessageReader& reader, const TColumn& column, TWireObjects& objects);
 
+const Encoding& EncodingOf(uint16_t charset);  // also of csSession
 // Text of the wire in another character set (form 2: UTF-16 big endian, else UTF-8). Returns `text` itself
 // where nothing changes.
 std::span<const uint8_t> TextToCharset(std::span<const uint8_t> text, uint8_t form, uint16_t charset,

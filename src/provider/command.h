@@ -31,6 +31,7 @@ enum TCommandType : uint8_t { ctUnknown, ctNoRows, ctRows };
 class TCRCursor : public TSharedObject {
  public:
   virtual bool CanFetch() = 0;
+  virtual bool IsOpen() = 0;  // its rows are there, read or not, until it is closed
 };
 
 // What a command tells its user. Each may be empty.

@@ -202,10 +202,16 @@ Ref<TBlob> TParamDesc::EncryptObject(TDataTypeCode dataType, TSharedObject* obje
 
 // --- The list
 
+int TParamDescs::IndexOf(StringView name, int hint) const {
+  if (hint < Count() && AnsiSameText(FItems[static_cast<size_t>(hint)]->GetName(), name)) return hint;
+  for (int i = 0; i < Count(); ++i)
+    if (AnsiSameText(FItems[static_cast<size_t>(i)]->GetName(), name)) return i;
+  return -1;
+}
+
 TParamDesc* TParamDescs::FindParam(StringView name) const {
-  for (const auto& item : FItems)
-    if (AnsiSameText(item->GetName(), name)) return item.get();
-  return nullptr;
+  const int index = IndexOf(name);
+  return index < 0 ? nullptr : FItems[static_cast<size_t>(index)].get();
 }
 
 TParamDesc& TParamDescs::ParamByName(StringView name) const {

@@ -115,8 +115,9 @@ class TParamDescs {
  public:
   int Count() const { return static_cast<int>(FItems.size()); }
   TParamDesc& operator[](int index) const { return *FItems.at(index); }
-  TParamDesc* FindParam(StringView name) const;    // the first of that name, in any case; null when absent
-  TParamDesc& ParamByName(StringView name) const;  // an absent name fails an assertion
+  int IndexOf(StringView name, int hint = 0) const;  // in any case, first at `hint`; -1 = absent
+  TParamDesc* FindParam(StringView name) const;      // the first of that name; null when absent
+  TParamDesc& ParamByName(StringView name) const;    // an absent name fails an assertion
   TParamDesc& Add(Own<TParamDesc> param);
   void Delete(int index) { FItems.erase(FItems.begin() + index); }
   void Clear() { FItems.clear(); }

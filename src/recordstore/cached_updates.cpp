@@ -9,6 +9,7 @@
 
 #include "tervak/common/memory.h"
 #include "tervak/recordstore/mem_data.h"
+#include "tervak/runtime/scoped_value.h"
 
 namespace tervak {
 
@@ -382,7 +383,7 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
       return;
     }
     if (succeeded && action != uaSkip && kind != ukDelete)
-      TakeNewRecord(item);
+      TakeNewRecord(item, FNewCacheRecBuf);
     else
       FreeComplexFields(FNewCacheRecBuf, true);
     if (FBatchSent && action != uaBatched) SettleBatch(action);
@@ -402,12 +403,28 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
   return action;
 }
 
-void TMemData::TakeNewRecord(TItemHeader* item) {
-  const int direction = HasSortColumns() ? CompareRecords(FNewCacheRecBuf, item->Record()) : 0;
+void TMemData::TakeNewRecord(TItemHeader* item, uint8_t* newRecord) {
+  const int direction = HasSortColumns() ? CompareRecords(newRecord, item->Record()) : 0;
   FreeComplexFields(item->Record(), true);
-  FBlockManager.PutRecord(item, FNewCacheRecBuf);
+  FBlockManager.PutRecord(item, newRecord);
   item->FilterState = fsUnknown;
+  const ScopedValue current(FCurrentItem, item);
   MoveItem(direction);
+}
+
+void TMemData::CompleteSent(const TRecBookmark& record, const std::function<void(uint8_t* recBuf)>& write) {
+  if (!HasItem(&record)) return;
+  if (FBatchSent && record.Item == FCurrentItem) return write(FNewCacheRecBuf);  // which it takes afterwards
+  const RecBufHolder values(*this);
+  FBlockManager.GetRecord(record.Item, values);
+  AddRefComplexFields(values);
+  try {
+    write(values);
+  } catch (...) {
+    FreeComplexFields(values, true);
+    throw;
+  }
+  TakeNewRecord(record.Item, values);
 }
 
 // From now on a revert leads back to what was sent, and RestoreUpdates to what was there before.

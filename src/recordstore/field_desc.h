@@ -1,8 +1,7 @@
 // The columns of a record store.
 #pragma once
 
-#include <unordered_map>
-
+#include "tervak/common/keyed_list.h"
 #include "tervak/recordstore/data_types.h"
 #include "tervak/runtime/object.h"
 #include "tervak/runtime/text.h"
@@ -139,15 +138,8 @@ class TFieldDescs {
 
  private:
   friend class TFieldDesc;
-  struct Hash {
-    size_t operator()(StringView text) const { return HashText(text); }
-  };
-  struct Equal {
-    bool operator()(StringView a, StringView b) const { return AnsiSameText(a, b); }
-  };
-
   std::vector<Own<TFieldDesc>> FItems;
-  mutable std::unordered_map<StringView, TFieldDesc*, Hash, Equal> FNames;  // empty = to be built
+  mutable TNameMap<TFieldDesc*> FNames;  // empty = to be built
 };
 
 }  // namespace tervak

@@ -83,6 +83,8 @@ class TMemData : public TData {
   // For OnApplyRecord: the batch that it collected goes out now, so that its answer holds for the records
   // answered with uaBatched before, too. Without this call an answer is for its own record only.
   void BatchSent() { FBatchSent = true; }
+  // Lets `write` put values that a batch has returned into one of its records.
+  void CompleteSent(const TRecBookmark& record, const std::function<void(uint8_t* recBuf)>& write);
   void CommitUpdates() override;
   void CancelUpdates() override;
   // The database has undone what was applied after a moment: it is pending again.
@@ -171,7 +173,7 @@ class TMemData : public TData {
   TItemHeader* CopyItem(TItemHeader* item);  // not in the list; holds the values that the record points to
   void FreeItemCopy(TItemHeader*& copy);
   TUpdateAction ApplyItem(TCacheItem* entry, bool isLast);
-  void TakeNewRecord(TItemHeader* item);
+  void TakeNewRecord(TItemHeader* item, uint8_t* newRecord);
   void KeepSentValues(TCacheItem* entry);
   void SettleBatch(TUpdateAction action);
 

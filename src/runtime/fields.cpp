@@ -94,7 +94,10 @@ TBcd TField::AsBCD() { return ValueOr(Value(), &Variant::ToBcd); }
 bool TField::AsBoolean() { return ValueOr(Value(), &Variant::ToBoolean); }
 TDateTime TField::AsDateTime() { return ValueOr(Value(), &Variant::ToDate); }
 TSQLTimeStamp TField::AsSQLTimeStamp() { return ValueOr(Value(), &Variant::ToSQLTimeStamp); }
-Bytes TField::AsBytes() { return ValueOr(Value(), &Variant::ToBytes); }
+Bytes TField::AsBytes() {
+  Variant value = Value();
+  return value.Type() == varByteArray ? std::move(value.ByteArray()) : ValueOr(value, &Variant::ToBytes);
+}
 
 void TField::SetValue(const Variant& value) {
   // A text field can hold an empty text; for any other field it stands for no value.

@@ -74,9 +74,9 @@ void TOraDataSetUpdater::Execute(TRequest& request) {
   TDAParams& params = TDBAccessUtils::GetParams(*request.Statement);
   for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
     TDAParam& param = params[i];
-    const auto* const desc =
-        command ? static_cast<TOraParamDesc*>(command->Params.FindParam(param.Name)) : nullptr;
-    if (param.ParamType == ptInputOutput && desc && !desc->CanBeOutput) param.ParamType = ptInput;
+    const int desc = command ? command->Params.IndexOf(param.Name, i) : -1;
+    if (param.ParamType == ptInputOutput && desc >= 0 && !command->Params[desc].CanBeOutput)
+      param.ParamType = ptInput;
     if (!param.IsObject() || !request.IsOwn) continue;
     if (param.SubDataType == dtXML) {  // a memo in the record, a value of its own kind for the server
       param.SetDataType(ftWideString);

@@ -26,7 +26,12 @@ bool TUniParam::NeedBlobUnicode() {
 }
 
 Ref<TSharedObject> TUniParam::CreateParamObject() {
-  if (DataType() == ftCursor) return NewShared<TUniCursor>();
+  if (DataType() == ftCursor) {
+    const Ref<TUniCursor> cursor = NewShared<TUniCursor>();
+    if (GetConnection())
+      GetNativeParamObject(cursor.Get());  // a dataset may be set on it before it is opened
+    return cursor;
+  }
   if (IsBlob()) return NewShared<TUniBlob>(NeedBlobUnicode());
   if (!IsProviderObject()) return TDAParam::CreateParamObject();
   TUniConnection& connection = *GetConnection();
@@ -50,6 +55,12 @@ bool TUniParam::IsNull() const {
   if (DataType() == ftCursor) return false;
   auto* const object = dynamic_cast<TDBObject*>(PresentObject());
   return object ? object->GetIsNull() : TDAParam::IsNull();
+}
+
+void TUniParam::ReleaseCursor() {
+  if (DataType() != ftCursor || ParamType == ptInput || ParamType == ptInputOutput || !HasOwnObject()) return;
+  auto* const cursor = dynamic_cast<TUniCursor*>(PresentObject());
+  if (cursor && cursor->RefCount() > 1 && cursor->IsOpen()) SetParamObject(nullptr);
 }
 
 TSharedObject* TUniParam::GetNativeParamObject(TSharedObject* object) {

@@ -22,6 +22,7 @@ class TUniBlob : public TCompressedBlob {
 class TUniCursor : public TCRCursor {
  public:
   bool CanFetch() override { return Native && Native->CanFetch(); }
+  bool IsOpen() override { return Native && Native->IsOpen(); }
   void Disconnect() override {
     if (Native) Native->Disconnect();
   }
@@ -41,6 +42,8 @@ class TUniParam : public TDAParam {
   TSharedObject* GetNativeParamObject(TSharedObject* object) override;
   TBlob* AsBlobObject() override;
   bool IsNull() const override;
+  // The next execution opens another cursor when somebody still has the last one, unless the application gave it.
+  void ReleaseCursor();
   // Its value is an object of the database: AllocObject of the parameter's object (a TOraObject with Oracle)
   // names the type, SetAttributeValue fills it.
   bool IsProviderObject() const;

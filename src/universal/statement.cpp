@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tervak/common/keyed_list.h"
 #include "tervak/runtime/scoped_value.h"
 #include "tervak/universal/connection.h"
 #include "tervak/universal/dataset.h"
@@ -88,6 +89,7 @@ String TUniSQL::DescribeParams(const String& text, TDAParams& params) {
   parser->OmitComment = true;
   parser->Uppered = false;
   parser->QuotedString = true;
+  TNameMap<bool> known;
   String name, sent;
   int64_t copied = 0;
   while (parser->ToLexem(lxColon) != lcEnd) {
@@ -104,7 +106,7 @@ String TUniSQL::DescribeParams(const String& text, TDAParams& params) {
     if (name.size() > 1 && name.front() == u'"' && name.back() == u'"')
       name = name.substr(1, name.size() - 2);
     name = prefix + name;
-    if (!params.FindParam(name)) params.CreateParam(ftUnknown, name, ptUnknown);
+    if (!known.contains(name)) known.emplace(params.CreateParam(ftUnknown, name, ptUnknown).Name, true);
   }
   return sent.append(text, static_cast<size_t>(copied));
 }
@@ -160,9 +162,14 @@ void TUniSQL::CreateParamsFromDescs() {
 void TUniSQL::MapParams() {
   TParamDescs& descs = Command()->Params;
   if (FParamMap.size() == static_cast<size_t>(descs.Count())) return;
+  TNameMap<TDAParam*> known;
+  for (size_t i = 0; i < Params().Count(); ++i) {
+    TDAParam& param = Params()[static_cast<int>(i)];
+    known.emplace(param.Name, &param);
+  }
   std::vector<TDAParam*> map;
   for (int i = 0; i < descs.Count(); ++i) {
-    TDAParam* param = Params().FindParam(descs[i].GetName());
+    TDAParam*& param = known[descs[i].GetName()];
     if (!param) {
       param = &static_cast<TDAParam&>(*Params().Add());
       AssignDescToParam(*param, descs[i]);
@@ -185,7 +192,10 @@ void TUniSQL::WriteParams(bool withValues) {
 }
 
 void TUniSQL::AssignParamValueToDesc(TParamDesc& desc, TDAParam& param) {
-  if (param.ArraySize() <= 1 || !param.IsObject()) return TCustomDASQL::AssignParamValueToDesc(desc, param);
+  if (param.ArraySize() <= 1 || !param.IsObject()) {
+    if (param.ArraySize() <= 1) static_cast<TUniParam&>(param).ReleaseCursor();
+    return TCustomDASQL::AssignParamValueToDesc(desc, param);
+  }
   Variant::Array& objects = FNativeArrays[&desc];
   objects.clear();
   for (int i = 0; i < param.ArraySize(); ++i)

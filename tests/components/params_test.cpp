@@ -54,6 +54,17 @@ TEST_F(ParamsTest, ValuesGiveTypes) {
   EXPECT_EQ(text.AsString(), u"");
 }
 
+TEST_F(ParamsTest, NamesOfALongListMayChange) {
+  for (int i = 0; i < 100; ++i) Add(ftInteger, u"p" + IntToStr(i));
+  EXPECT_EQ(FParams.FindParam(u"P70"), &FParams[70]);
+  FParams[70].Name = u"q";
+  EXPECT_EQ(FParams.FindParam(u"p70"), nullptr);
+  EXPECT_EQ(FParams.FindParam(u"Q"), &FParams[70]);
+  FParams.Delete(0);
+  EXPECT_EQ(FParams.FindParam(u"q"), &FParams[69]);
+  EXPECT_EQ(FParams.FindParam(u"p99"), &FParams[98]);
+}
+
 TEST_F(ParamsTest, BlobsKeepTheirBytes) {
   const Bytes binary = {0, 0xFF, 0x80, 13, 10};
   TDAParam& param = Add();

@@ -61,6 +61,7 @@ TEST_F(OraCommand, FindsParameters) {
   } const cases[] = {
       {u"insert into t values (:a, ':x', /* :y */ :b, :A) returning id into :id", u"a b ID ", stInsert},
       {u"update t set x = :x where y = :y returning x into :x", u"X y ", stUpdate},
+      {u"delete from t where y = :y returning x into :x", u"y X ", stDelete},
       {u"begin p(:a); x := :1; end;", u"A 1 ", stOther},
       {u"create trigger t before insert on e begin :new.x := 1; end;", u"", stOther},
       {u"select json {'a':1, \"b\" : :b, 'c' /* ' */ :c} from t where a = -- 'y'\n :d", u"B D ", stSelect},

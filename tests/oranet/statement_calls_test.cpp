@@ -320,17 +320,24 @@ struct TPieces {
 TEST_F(StatementCalls, LongValuesComeInPieces) {
   Run("create table longs (id number, t long)");
   AnsiString text;
-  for (int i = 0; i < 20'000; ++i) text += "é" + std::to_string(i);
-  TOciStatement insert(Client, "insert into longs values (:id, :t)");
-  TCells<int32_t> id{1};
-  insert.Bind("id", id, otInteger);
-  OCIHandle bind = insert.Bind("t", nullptr, static_cast<uint32_t>(text.size()), otLong);
-  TPieces in;
-  for (size_t at = 0; at < text.size(); at += 7777) in.Add(AnsiView(text).substr(at, 7777));
-  Client.Api.OCIBindDynamic(bind, Client.Error, &in, TPieces::In, nullptr, nullptr);
-  insert.Execute();
-
+  for (int i = 0; i < 20'000; ++i) text += "é😀" + std::to_string(i);
+  const String wide = FromUtf8(text);
   for (uint16_t charset : {csUtf8, csUtf16}) {
+    Run("delete from longs");
+    TOciStatement insert(Client, "insert into longs values (:id, :t)");
+    TCells<int32_t> id{1};
+    insert.Bind("id", id, otInteger);
+    OCIHandle bind = insert.Bind("t", nullptr, static_cast<uint32_t>(text.size()), otLong);
+    Client.Set(bind, OCI_ATTR_CHARSET_ID, charset);
+    TPieces in;
+    const AnsiView sent = charset == csUtf8
+                              ? AnsiView(text)
+                              : AnsiView(reinterpret_cast<const char*>(wide.data()), 2 * wide.size());
+    for (size_t at = 0; at < sent.size(); at += 77'777)
+      in.Add(sent.substr(at, 77'777));  // through characters
+    Client.Api.OCIBindDynamic(bind, Client.Error, &in, TPieces::In, nullptr, nullptr);
+    insert.Execute();
+
     TOciStatement query(Client, "select t from longs");
     query.Query();
     TPieces out;
@@ -343,7 +350,7 @@ TEST_F(StatementCalls, LongValuesComeInPieces) {
     if (charset == csUtf8) {
       EXPECT_TRUE(got == text) << got.size();
     } else {
-      EXPECT_TRUE(OCITextToStringLen(got.data(), got.size(), true) == FromUtf8(text)) << got.size();
+      EXPECT_TRUE(OCITextToStringLen(got.data(), got.size(), true) == wide) << got.size();
     }
   }
 }

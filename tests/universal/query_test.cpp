@@ -179,6 +179,35 @@ TEST_F(TUniversalTest, OutputParametersAndCursors) {
   EXPECT_EQ(Query.Fields()[0]->AsString(), u"RESEARCH");
 }
 
+TEST_F(TUniversalTest, EachExecutionOpensACursorOfItsOwn) {
+  Statement.SetSQL(u"begin open :c for select :a + level from dual connect by level < 30; end;");
+  Statement.ParamByName(u"c").SetDataType(ftCursor);
+  Statement.ParamByName(u"c").ParamType = ptOutput;
+  const auto cursor = [&] { return dynamic_cast<TCRCursor*>(Statement.ParamByName(u"c").GetParamObject()); };
+  Made<TUniQuery> second;
+  second.SetConnection(&Connection);
+  Query.SetCursor(cursor());  // before there are rows
+  Statement.ParamByName(u"a").SetAsInteger(100);
+  for (TUniQuery* query : {&Query, &second}) {
+    Statement.Execute();
+    query->SetCursor(cursor());
+    query->SetFetchRows(5);
+    query->Open();
+    Statement.ParamByName(u"a").SetAsInteger(500);
+  }
+  for (; !Query.Eof(); Query.Next()) EXPECT_EQ(Query.Fields()[0]->AsInteger(), 100 + Query.GetRecNo());
+  Query.Close();
+  second.Last();
+  EXPECT_EQ(second.GetRecNo(), 29);
+  EXPECT_EQ(second.Fields()[0]->AsInteger(), 529);
+
+  // One that the application has given serves every time.
+  const Ref<TSharedObject> given = Statement.ParamByName(u"c").CreateParamObject();
+  Statement.ParamByName(u"c").SetParamObject(given.Get());
+  for (int i = 0; i < 2; ++i) Statement.Execute();
+  EXPECT_EQ(Statement.ParamByName(u"c").GetParamObject(), given.Get());
+}
+
 TEST_F(TUniversalTest, CursorsOfPreparedBlocksAndOfRows) {
   Query.SetSQL(u"begin open :c for select 1 from dual union all select 2 from dual; end;");
   Query.ParamByName(u"c").SetDataType(ftCursor);
@@ -493,6 +522,84 @@ TEST_F(TUniversalTest, BookmarksOutliveTheirRows) {
 }
 
 // Their rows come from no one table.
+// Neither those that do not fit nor those of a row too many leave a change.
+TEST_F(TUniversalTest, ReturnedValuesThatCannotBeTakenUndoTheStatement) {
+  Server->Execute("create table returned (id number, name varchar2(20))");
+  Server->Execute("insert into returned values (1, 'one')");
+  Server->Execute("insert into returned values (2, 'two')");
+  const struct {
+    const char16_t* Sql;
+    TFieldType Type;
+    int Size;
+  } cases[] = {
+      {u"update returned set name = 'new' returning name into :n", ftUnknown, 0},
+      {u"update returned set name = 'new' where id = 1 returning name into :n", ftString, 2},
+      {u"update returned set id = 1.5 where id = 1 returning id into :n", ftInteger, 0},
+      {u"insert into returned values (3, 'three') returning name into :n", ftString, 2},
+      {u"delete from returned returning name into :n", ftUnknown, 0},
+      {u"delete from returned where id = 1 returning name into :n", ftString, 2},
+      {u"begin update returned set id = 1.5 where id = 1 returning id into :n; end;", ftInteger, 0},
+  };
+  for (const bool inTransaction : {false, true})
+    for (const auto& c : cases) {
+      if (inTransaction && StringView(c.Sql).starts_with(u"begin"))
+        continue;  // which may have savepoints itself
+      SCOPED_TRACE(ToUtf8(c.Sql));
+      if (inTransaction) Connection.StartTransaction();
+      Statement.SetSQL(c.Sql);
+      Statement.ParamByName(u"n").SetDataType(c.Type);
+      Statement.ParamByName(u"n").Size = c.Size;
+      EXPECT_THROW(Statement.Execute(), Exception);
+      if (inTransaction) Connection.Commit();
+      EXPECT_EQ(Rows(u"select id, name from returned order by id"), u"1,one;2,two");
+    }
+  Made<TUniSQL> remove;
+  remove.SetConnection(&Connection);
+  remove.SetSQL(u"delete from returned where id = :id returning name into :n");
+  remove.ParamByName(u"id").SetAsInteger(2);
+  remove.Execute();
+  EXPECT_EQ(remove.ParamByName(u"n").AsString(), u"two");
+  Server->Execute("drop table returned");
+}
+
+TEST_F(TUniversalTest, TextsOfAnArrayTakeWhatTheLongestNeeds) {
+  Server->Execute("create table texts (t varchar2(200))");
+  Statement.SetSQL(u"insert into texts values (:t)");
+  TDAParam& text = Statement.ParamByName(u"t");
+  text.SetDataType(ftString);
+  text.SetArraySize(3);
+  for (const int length : {1, 100, 3}) {
+    text.Values(0).SetAsString(u"é");
+    text.Values(1).Clear();
+    text.Values(2).SetAsString(String(static_cast<size_t>(length), u'é'));
+    Statement.ExecuteIters(3, 0);
+    EXPECT_EQ(Statement.Command()->Params[0].GetSize(), 2 * length);
+  }
+  EXPECT_EQ(Rows(u"select length(t), count(*) from texts group by length(t) order by 1"),
+            u"1,4;3,1;100,1;,3");
+  Server->Execute("drop table texts");
+}
+
+TEST_F(TUniversalTest, LinesThatAreAddedBringParametersAndMacros) {
+  Query.SetSQL(u"select :a");
+  Query.ParamByName(u"a").SetAsInteger(1);
+  TDAParams& params = Query.Params();
+  Query.SQL().Add(u"+ :b");
+  EXPECT_EQ(params.ParamByName(u"b").DataType(), ftUnknown);
+  Query.SQL().Add(u"+ &m");
+  Query.SQL().Add(u"+ :c from dual -- ':d");
+  ASSERT_EQ(Query.Params().Count(), 3u);
+  Query.ParamByName(u"b").SetAsInteger(20);
+  Query.ParamByName(u"c").SetAsInteger(300);
+  Query.Macros().MacroByName(u"m").SetValue(u"4000");
+  Query.Open();
+  EXPECT_EQ(Query.Fields()[0]->AsInteger(), 4321);
+  Query.SQL().Add(u"where 1 = 0");  // which ends with the comment no more
+  EXPECT_FALSE(Query.Active());
+  Query.Open();
+  EXPECT_TRUE(Query.Eof());
+}
+
 TEST_F(TUniversalTest, SetQueriesAreReadOnly) {
   Query.SetSQL(
       u"select empno, ename from emp where deptno = 10 union all select deptno, dname from dept order by 1");

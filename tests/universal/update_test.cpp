@@ -617,6 +617,31 @@ TEST_F(TUpdateTest, KeysFromASequence) {
     EXPECT_GE(Query.FieldByName(u"ID").AsInteger(), 100);
   }
   EXPECT_EQ(Stored(), u"1,a;100,smPost;101,smInsert");
+
+  // A batch brings back all its keys.
+  Query.Close();
+  Query.SpecificOptions.SetValue(u"Oracle.SequenceMode", u"smPost");
+  Query.SetCachedUpdates(true);
+  Query.SetIndexFieldNames(u"ID DESC");
+  Query.Options.UpdateBatchSize = 2;
+  Query.Open();
+  for (const char16_t* name : {u"b", u"c", u"d"}) {
+    Query.Append();
+    Set(u"NAME", name);
+    Query.Post();
+  }
+  Query.ApplyUpdates();
+  Query.CommitUpdates();
+  String shown;
+  for (Query.First(); !Query.Eof(); Query.Next()) {
+    shown += Query.FieldByName(u"ID").AsString() + Query.FieldByName(u"NAME").AsString() + u" ";
+    Query.Edit();
+    Set(u"NAME", Query.FieldByName(u"NAME").AsString() + u"!");
+    Query.Post();
+  }
+  EXPECT_EQ(ToUtf8(shown), "104d 103c 102b 101smInsert 100smPost 1a ");
+  Query.ApplyUpdates();
+  EXPECT_EQ(Stored(), u"1,a!;100,smPost!;101,smInsert!;102,b!;103,c!;104,d!");
   Server->Execute("drop sequence keys");
 }
 
