@@ -192,13 +192,15 @@ void TDADataSetUpdater::PutObject(TFieldDesc& field, uint8_t* record, TSharedObj
   TCRRecordSet& data = RecordSet();
   TSharedObject* const present = data.GetFieldObject(&field, record);
   if (object && object == present) return;
+  auto* const blob = field.IsBlob() ? dynamic_cast<TBlob*>(present) : nullptr;
+  std::optional<RollbackPause> pause;
+  const bool isEdited = record == ChangedRecord() && !FDADataSet.InCacheProcessing();
+  if (blob && !isEdited) pause.emplace(*blob);  // there is no edit that could be cancelled
   if (isNull || !object) return data.SetNull(&field, record, true);
   if (field.IsBlob()) {
     auto& from = dynamic_cast<TBlob&>(*object);
     auto& to = dynamic_cast<TBlob&>(*present);
     from.KeepValue();
-    std::optional<RollbackPause> pause;
-    if (record != ChangedRecord()) pause.emplace(to);  // there is no edit that could be cancelled
     to.Clear();
     to.SetData(from.Data());
   } else {

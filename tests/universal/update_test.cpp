@@ -339,6 +339,36 @@ TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   }
 }
 
+// What a refresh has read is no change of the user's.
+TEST_F(TUpdateTest, RefreshedLobsAreNotWrittenBack) {
+  OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', 'old'"});
+  for (const bool cached : {false, true})
+    for (const char* others : {"'theirs'", "null"}) {
+      SCOPED_TRACE(others);
+      Query.Close();
+      Server->Execute("update t set c = 'old'");
+      Query.SetCachedUpdates(cached);
+      Query.RefreshOptions = roAfterUpdate;
+      Query.Open();
+      const auto change = [&](const char16_t* name) {
+        Query.Edit();
+        Set(u"NAME", name);
+        Query.Post();
+        if (cached) Query.ApplyUpdates(), Query.CommitUpdates();
+      };
+      change(u"b");
+      Server->Execute(std::string("update t set c = ") + others);
+      change(u"c");
+      EXPECT_EQ(Stored(), *others == 'n' ? u"1,c," : u"1,c,theirs");
+      Server->Execute("update t set c = null");
+      Query.RefreshRecord();
+      Query.Edit();
+      Set(u"NAME", u"d");
+      Query.Cancel();
+      EXPECT_EQ(Query.FieldByName(u"C").AsString(), u"");
+    }
+}
+
 TEST_F(TUpdateTest, LargeValuesComeBackAfterACancelAndARefresh) {
   Query.SpecificOptions.SetValue(u"CacheLobs", u"False");
   OpenTable(u"id number(4) primary key, doc xmltype, b blob", {"1, xmltype('<a/>'), hextoraw('61')"});
