@@ -34,6 +34,47 @@ TEST_F(TUniversalTest, TimesInArraysKeepTheirFractions) {
       u"59.123456789,13:45:59.123456789 +05:30");
 }
 
+// Trimmed to nothing they would be nulls, which no key finds.
+TEST_F(TUniversalTest, TextsOfBlanksAloneAreNoNulls) {
+  Server->Execute(
+      "create table flags (k char(3), n nchar(2), l char(300), v varchar2(10), primary key (k, n))");
+  for (const char16_t* unicode : {u"False", u"True"}) {
+    SCOPED_TRACE(ToUtf8(unicode));
+    Connection.Disconnect();
+    Connection.SpecificOptions.SetValue(u"UseUnicode", unicode);
+    Server->Execute("insert into flags values (' ', ' ', ' ', 'a')");
+    Query.SetSQL(u"select * from flags");
+    Query.Open();
+    for (const char16_t* name : {u"K", u"N", u"L"}) EXPECT_EQ(Query.FieldByName(name).AsString(), u" ");
+    Query.Options.UpdateAllFields = true;
+    Query.Edit();
+    Query.FieldByName(u"V").SetValue(u"b");
+    Query.Post();
+    Query.RefreshRecord();
+    EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"b");
+    EXPECT_TRUE(Query.Locate(u"K;N", Variant::Array{u" ", u"  "}));
+    Query.SetFiltered(true);
+    for (const char16_t* filter : {u"K = ' '", u"K = ''", u"N = '  '", u"L IN (' ', 'x')"}) {
+      Query.SetFilter(filter);
+      EXPECT_EQ(Query.GetRecordCount(), 1) << ToUtf8(filter);
+    }
+    Query.SetFiltered(false);
+    Made<TUniQuery> block;
+    block.SetConnection(&Connection);
+    block.SetSQL(u"begin select k, n into :k, :n from flags where l = ' '; end;");
+    for (const auto& [name, type] : {std::pair{u"k", ftFixedChar}, {u"n", ftFixedWideChar}}) {
+      block.ParamByName(name).SetDataType(type);
+      block.ParamByName(name).ParamType = ptOutput;
+    }
+    block.Execute();
+    EXPECT_EQ(block.ParamByName(u"k").AsString(), u" ");
+    EXPECT_EQ(block.ParamByName(u"n").AsString(), u" ");
+    Query.Delete();
+    Query.Close();
+    EXPECT_EQ(Rows(u"select count(*) from flags"), u"0");
+  }
+}
+
 TEST_F(TUniversalTest, MoneyIsRounded) {
   Server->Execute("create table prices (id number(4) primary key, p number(12,4))");
   Server->Execute("insert into prices values (1, 0)");
