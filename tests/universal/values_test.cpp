@@ -34,6 +34,23 @@ TEST_F(TUniversalTest, TimesInArraysKeepTheirFractions) {
       u"59.123456789,13:45:59.123456789 +05:30");
 }
 
+TEST_F(TUniversalTest, TimesInArraysKeepTheirOffsets) {
+  Server->Execute("create table stops (id number(4), z timestamp with time zone, t timestamp)");
+  Statement.SetSQL(u"insert into stops values (:id, :z, :t)");
+  Statement.ParamByName(u"id").SetValue(Variant::Array{1, 2, 3});
+  for (const char16_t* name : {u"z", u"t"}) {
+    TDAParam& param = Statement.ParamByName(name);
+    param.SetDataType(ftTimeStamp);
+    param.SetArraySize(3);
+    param.Values(0).SetValue(u"2024-02-29 13:45:59 +05:30");
+    param.Values(1).SetValue(u"2024-02-29 13:45:59");
+    param.Values(2).Clear();
+  }
+  Statement.ExecuteIters(3, 0);
+  EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(t, 'HH24:MI') from stops order by id"),
+            u"13:45 +05:30,13:45;13:45 +00:00,13:45;,");
+}
+
 // Trimmed to nothing they would be nulls, which no key finds.
 TEST_F(TUniversalTest, TextsOfBlanksAloneAreNoNulls) {
   Server->Execute(
