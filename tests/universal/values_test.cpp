@@ -1,4 +1,6 @@
 // Values reach the database as they were given, or end in an error.
+#include <cmath>
+
 #include "tervak/universal/loader.h"
 #include "universal_fixture.h"
 
@@ -90,6 +92,35 @@ TEST_F(TUniversalTest, TextsOfBlanksAloneAreNoNulls) {
     Query.Close();
     EXPECT_EQ(Rows(u"select count(*) from flags"), u"0");
   }
+}
+
+TEST_F(TUniversalTest, NaNLiesAboveAllNumbers) {
+  Server->Execute("create table readings (id number(4) primary key, d binary_double, f binary_float)");
+  for (const char* row : {"1, 5, 5", "2, 1, 1", "3, 7, 7"})
+    Server->Execute(std::string("insert into readings values (") + row + ")");
+  Query.SetSQL(u"select * from readings order by id");
+  Query.Open();
+  for (const char16_t* name : {u"D", u"F"}) {
+    SCOPED_TRACE(ToUtf8(name));
+    const auto set = [&](double value) {
+      Query.Locate(u"ID", 2);
+      Query.Edit();
+      Query.FieldByName(name).SetValue(value);
+      Query.Post();
+    };
+    set(std::nan(""));
+    for (const String& order : {String(), String(name)}) {
+      Query.SetIndexFieldNames(order);
+      for (const auto& [value, id] : {std::pair{5.0, 1}, {std::nan(""), 2}, {7.0, 3}}) {
+        EXPECT_TRUE(Query.Locate(name, value));
+        EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), id);
+      }
+    }
+    Query.Last();
+    EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 2);
+    set(4);
+  }
+  EXPECT_EQ(RowsBeside(Connection, u"select d, f from readings where id = 2"), u"4,4");
 }
 
 TEST_F(TUniversalTest, MoneyIsRounded) {
