@@ -153,14 +153,17 @@ uint8_t* TDADataSetUpdater::ChangedRecord() const {
 
 void TDADataSetUpdater::SetIdentityField(const Variant& value) {
   uint8_t* const record = ChangedRecord();
-  if (TFieldDesc* const field = RecordSet().IdentityField(); field && record)
-    RecordSet().PutFieldAsVariant(field, record, value, true);
+  TFieldDesc* const field = RecordSet().IdentityField();
+  if (!field || !record) return;
+  RecordSet().PutFieldAsVariant(field, record, value, true);
+  FDADataSet.GetCalcFields(record);
 }
 
 void TDADataSetUpdater::TakeParams(const TRequest& request, TDAParams& params) {
   uint8_t* const record = ChangedRecord();
   if (!record) return;
   TCRRecordSet& data = RecordSet();
+  bool taken = false;
   for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
     TDAParam& param = params[i];
     if (param.ParamType == ptUnknown || param.ParamType == ptInput) continue;
@@ -181,7 +184,9 @@ void TDADataSetUpdater::TakeParams(const TRequest& request, TDAParams& params) {
         data.PutFieldAsVariant(field, record, value, true);
     }
     data.DecryptField(field, record);
+    taken = true;
   }
+  if (taken) FDADataSet.GetCalcFields(record);
 }
 
 // --- From a row that was read

@@ -508,6 +508,14 @@ TEST_F(TUpdateTest, ARefreshedRecordIsCalculatedAnew) {
   Server->Execute("update t set n = 7");
   Query.RefreshRecord();
   EXPECT_EQ(Query.FieldByName(u"TWICE").AsInteger(), 14);
+  Query.Close();
+  Server->Execute("drop table t");
+  Query.DMLRefresh = true;
+  OpenTable(u"id number(4) primary key, n number(4) default 6", {});
+  Query.Append();
+  Set(u"ID", 2);
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"TWICE").AsInteger(), 12);
 }
 
 TEST_F(TUpdateTest, NewRecordsTakeTheDefaultsOfTheirColumns) {
