@@ -1,6 +1,7 @@
 // Changes of a dataset's records, at a server.
 #include <set>
 
+#include "tervak/oracle/ora_object.h"
 #include "tervak/recordstore/data_set_settings.h"
 #include "tervak/runtime/scoped_value.h"
 #include "universal_fixture.h"
@@ -675,6 +676,44 @@ TEST_F(TUpdateTest, RowsWithoutAKeyAreFoundByTheirRowId) {
   Set(u"NAME", u"c");
   Query.Post();
   EXPECT_EQ(Stored(), u"a,2;a,1;c,");
+}
+
+TEST_F(TUpdateTest, NestedTablesAreWrittenWhenTheyChange) {
+  Server->Execute("create type item_t as object (x number(4), name varchar2(10))");
+  Server->Execute("create type items_t as table of item_t");
+  OpenTable(u"id number(4) primary key, name varchar2(10), items items_t",
+            {"1, 'a', items_t(item_t(1, 'one'), item_t(2, 'two'))"});
+  const auto items = [&]() -> TOraNestTable& {
+    TCRRecordSet& data = *Query.RecordSet();
+    return *data.GetFieldAsVariant(data.FieldByName(u"ITEMS"), Query.GetActiveRecBuf())
+                .ObjectAs<TOraNestTable>();
+  };
+  for (const bool cached : {false, true}) {
+    Query.Close();
+    Query.SetCachedUpdates(cached);
+    Query.Open();
+    const auto post = [&] {
+      Query.Post();
+      if (cached) Query.ApplyUpdates(), Query.CommitUpdates();
+    };
+    Server->TakeStatements();
+    const String name = cached ? u"last" : u"first";
+    Query.Edit();
+    Set(u"NAME", name);
+    post();
+    const std::vector<std::string> plain = Sent("UPDATE");
+    ASSERT_EQ(plain.size(), 1u);
+    EXPECT_EQ(plain[0].find("ITEMS"), std::string::npos);
+    Query.Edit();
+    items().WriteString(u"[1].NAME", name);
+    post();
+    Query.Edit();
+    items().WriteString(u"[1].NAME", u"dropped");
+    Query.Cancel();
+    EXPECT_EQ(items().ReadString(u"[1].NAME"), name);
+    Query.Refresh();
+    EXPECT_EQ(items().ReadString(u"[1].NAME"), name);
+  }
 }
 
 TEST_F(TUpdateTest, ObjectsAreWrittenWhole) {
