@@ -128,8 +128,9 @@ std::vector<TItemHeader*> TSmartFetch::PartialRecordsAt(TItemHeader& item) const
 
 void TSmartFetch::DropWholeRecords() {
   TCRRecordSet& data = *FDataSet.RecordSet();
-  if (data.OnDropValues) data.OnDropValues();
-  for (TItemHeader* i : FWhole)
+  // Of a partial record the buffer shares only what stays.
+  if (FDataSet.HasRecord() && !data.IsPartial(FDataSet.ActiveBuffer())) data.OnDropValues();
+  for (TItemHeader* i : std::exchange(FWhole, {}))
     if (data.HoldsItem(i) && i->Status == usUnmodified) data.DropFields(*i);
 }
 
@@ -156,9 +157,9 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
                             !AnsiSameText(source.Fields()[field->FieldNo - 1]->Name(), field->Name())))
       throw ESmartFetchError(u"Fields of received result set do not correspond to fields of source dataset");
 
-  if (FLiveBlock && FDataSet.State() != dsEdit && FDataSet.State() != dsInsert) DropWholeRecords();
-  FWhole.clear();
+  if (!FDataSet.SharesValues()) DropWholeRecords();  // else they go the next time
 
+  std::vector<TItemHeader*> fetched;
   const TFieldDescArray keys = data.GetKeyFieldDescs();
   for (; !rows.Eof(); rows.Next()) {
     uint8_t* const row = rows.GetActiveRecBuf();
@@ -173,11 +174,13 @@ void TSmartFetch::FetchRecords(TItemHeader& item) {
     for (TFieldDesc* field : data.Fields())  // what came with the keys may be what the records are sorted by
       if (isColumn(field) && !static_cast<TCRFieldDesc*>(field)->InFirstPart)
         data.TakeField(field, whole->Record(), source, source.Fields()[field->FieldNo - 1], row);
-    data.RecalcItems(whole, whole);
-    FWhole.push_back(whole);
+    fetched.push_back(whole);
   }
   for (TItemHeader* i : items)
     if (i) FGone.push_back(i);
+  if (FLiveBlock) FWhole.insert(FWhole.end(), fetched.begin(), fetched.end());
+  rows.Close();  // the calculation may look up records that need the statement
+  for (TItemHeader* i : fetched) data.RecalcItems(i, i);
 }
 
 void TSmartFetch::RemoveGone() {

@@ -51,6 +51,13 @@ bool TDASQLGenerator::IsFieldNull(const TFieldDesc& field, bool oldValue) {
   return RecordSet().GetNull(&field, oldValue ? FOldRecBuf : FNewRecBuf);
 }
 
+// Nested tables have no fields for their elements, and long arrays only for the first ones.
+static bool HasFieldsForAll(const TFieldDesc& field, const TData& data) {
+  if (field.DataType() == dtTable) return false;
+  return field.DataType() != dtArray ||
+         data.GetFieldElements(*field.ObjectType()) >= field.ObjectType()->Size;
+}
+
 bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, uint8_t* newBuf) {
   TCRRecordSet& data = RecordSet();
   if (FDataSet.Encryption.IsEncrypting()) return static_cast<const TCRFieldDesc&>(field).EncryptedBit >= 0;
@@ -59,13 +66,19 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
     if (FDataSet.InCacheProcessing()) return data.GetBlob(&field, oldBuf) != data.GetBlob(&field, newBuf);
     return data.GetBlob(&field, newBuf)->HasRollback();
   }
-  if (field.IsObject() && field.DataType() != dtXML) {  // by its attributes; XML is one text
+  const bool isObject = field.IsObject() && field.DataType() != dtXML;  // XML is one text
+  if (isObject) {                                                       // by its attributes
     for (const TFieldDesc* child : data.Fields())
       if (child->ParentField() == &field && IsFieldModified(*child, oldBuf, newBuf)) return true;
-    return data.GetNull(&field, oldBuf) != data.GetNull(&field, newBuf);
   }
   const bool wasNull = data.GetNull(&field, oldBuf), isNull = data.GetNull(&field, newBuf);
   if (wasNull || isNull) return wasNull != isNull;
+  if (isObject) {
+    if (HasFieldsForAll(field, data)) return false;
+    const Variant before = data.GetFieldAsVariant(&field, oldBuf),
+                  now = data.GetFieldAsVariant(&field, newBuf);
+    return !now.ObjectAs<TDBObject>()->HasValueOf(*before.ObjectAs<TDBObject>());
+  }
   return data.CompareFields(&field, oldBuf, newBuf, vcBinary) != 0 ||
          data.GetExactValue(&field, oldBuf).Text != data.GetExactValue(&field, newBuf).Text;
 }

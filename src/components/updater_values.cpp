@@ -159,8 +159,10 @@ uint8_t* TDADataSetUpdater::ChangedRecord() const {
 
 void TDADataSetUpdater::SetIdentityField(const Variant& value) {
   uint8_t* const record = ChangedRecord();
-  if (TFieldDesc* const field = RecordSet().IdentityField(); field && record)
-    RecordSet().PutFieldAsVariant(field, record, value, true);
+  TFieldDesc* const field = RecordSet().IdentityField();
+  if (!field || !record) return;
+  RecordSet().PutFieldAsVariant(field, record, value, true);
+  FDADataSet.GetCalcFields(record);
 }
 
 TFieldDesc* TDADataSetUpdater::FieldToTake(const TRequest& request, const TDAParam& param) const {
@@ -175,8 +177,14 @@ TFieldDesc* TDADataSetUpdater::FieldToTake(const TRequest& request, const TDAPar
 void TDADataSetUpdater::TakeParams(const TRequest& request, TDAParams& params) {
   uint8_t* const record = ChangedRecord();
   if (!record) return;
-  for (int i = 0; i < static_cast<int>(params.Count()); ++i)
-    if (TFieldDesc* const field = FieldToTake(request, params[i])) TakeParam(params[i], *field, record);
+  bool taken = false;
+  for (int i = 0; i < static_cast<int>(params.Count()); ++i) {
+    TFieldDesc* const field = FieldToTake(request, params[i]);
+    if (!field) continue;
+    TakeParam(params[i], *field, record);
+    taken = true;
+  }
+  if (taken) FDADataSet.GetCalcFields(record);
 }
 
 void TDADataSetUpdater::TakeParam(TDAParam& param, TFieldDesc& field, uint8_t* record) {
@@ -198,6 +206,7 @@ void TDADataSetUpdater::TakeBatchParams(TDAParams& params) {
     });
     RecordSet().CompleteSent(it->Record, [&](uint8_t* record) {
       for (auto value = it; value != end; ++value) TakeParam(params[value->Param], *value->Field, record);
+      RecordSet().RecalcRecord(record);
     });
     it = end;
   }
@@ -211,13 +220,15 @@ void TDADataSetUpdater::PutObject(TFieldDesc& field, uint8_t* record, TSharedObj
   TCRRecordSet& data = RecordSet();
   TSharedObject* const present = data.GetFieldObject(&field, record);
   if (object && object == present) return;
+  auto* const blob = field.IsBlob() ? dynamic_cast<TBlob*>(present) : nullptr;
+  std::optional<RollbackPause> pause;
+  const bool isEdited = record == ChangedRecord() && !FDADataSet.InCacheProcessing();
+  if (blob && !isEdited) pause.emplace(*blob);  // there is no edit that could be cancelled
   if (isNull || !object) return data.SetNull(&field, record, true);
   if (field.IsBlob()) {
     auto& from = dynamic_cast<TBlob&>(*object);
     auto& to = dynamic_cast<TBlob&>(*present);
     from.KeepValue();
-    std::optional<RollbackPause> pause;
-    if (record != ChangedRecord()) pause.emplace(to);  // there is no edit that could be cancelled
     to.Clear();
     to.SetData(from.Data());
   } else {

@@ -15,6 +15,7 @@
 #include "tervak/oranet/charset_names.h"
 #include "tervak/oranet/value_buffer.h"
 #include "tervak/oratypes/datetime_format.h"
+#include "tervak/recordstore/unpadded_text.h"
 #include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
@@ -359,18 +360,19 @@ void TOCIRecordSet::ConvertTexts(const TFetchedRows& rows) {
         Marshal::WritePtr(value, 0, made);
       });
     default:
-      return rows.ForValues([&, isWide = rows.Column.Action == TFetchColumn::HeapWideText](
-                                uint8_t* value, uint8_t* slot, int) {
-        int length = Marshal::Read<uint16_t>(value, lengthPlace);
-        const auto* text = reinterpret_cast<const char*>(slot);
-        uint8_t* made;
-        if (isWide)
-          made = trim ? StringHeap.AllocTrimmedWideStr(text, length) : StringHeap.AllocWideStr(text, length);
-        else
-          made = trim ? StringHeap.AllocTrimmedStr(text, length) : StringHeap.AllocStr(text, length);
-        Marshal::WritePtr(value, 0, made);
-        if (trim) Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
-      });
+      return rows.ForValues(
+          [&, isWide = rows.Column.Action == TFetchColumn::HeapWideText](uint8_t* value, uint8_t* slot, int) {
+            int length = Marshal::Read<uint16_t>(value, lengthPlace);
+            if (trim) {
+              const auto whole = static_cast<size_t>(length);
+              length = static_cast<int>(isWide ? UnpaddedLength<char16_t>(slot, whole, EmptyStrIsNull)
+                                               : UnpaddedLength<char>(slot, whole, EmptyStrIsNull));
+              Marshal::Write<uint16_t>(value, lengthPlace, static_cast<uint16_t>(length));
+            }
+            const auto* text = reinterpret_cast<const char*>(slot);
+            Marshal::WritePtr(
+                value, 0, isWide ? StringHeap.AllocWideStr(text, length) : StringHeap.AllocStr(text, length));
+          });
   }
 }
 

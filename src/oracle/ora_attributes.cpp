@@ -3,6 +3,7 @@
 #include "tervak/oracle/ora_date.h"
 #include "tervak/oracle/ora_object.h"
 #include "tervak/oracle/ora_time.h"
+#include "tervak/recordstore/unpadded_text.h"
 #include "tervak/runtime/hex.h"
 
 namespace tervak {
@@ -73,7 +74,7 @@ String TOraObject::TPlace::ReadString(bool trimFixedChar) const {
   if (IsRaw(*Attribute)) return BinToHex({static_cast<const uint8_t*>(text.GetPtr()), text.GetSize()});
   String value = text.GetText();
   if (Attribute->Fixed)
-    value.resize(trimFixedChar ? TrimmedLength(value.data(), value.size())
+    value.resize(trimFixedChar ? UnpaddedLength<char16_t>(value.data(), value.size(), true)
                                : std::max<size_t>(value.size(), Attribute->CharLength),
                  u' ');
   return value;

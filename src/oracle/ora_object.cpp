@@ -5,6 +5,7 @@
 #include "tervak/oracle/ora_error.h"
 #include "tervak/oracle/ora_lob.h"
 #include "tervak/oracle/ora_time.h"
+#include "tervak/oranet/object_image.h"
 
 namespace tervak {
 
@@ -140,6 +141,15 @@ bool TOraObject::GetIsNull() {
   if (instance && !instance->IsNull()) return false;
   // What was written to the object of an attribute comes into the value later.
   return std::ranges::all_of(FChildren, [](auto& child) { return ChildValue(*child.second).GetIsNull(); });
+}
+
+bool TOraObject::HasValueOf(TDBObject& other) {
+  if (GetIsNull() || other.GetIsNull()) return GetIsNull() == other.GetIsNull();
+  const auto image = [](TOraObject& object) {
+    object.BeforeBind();
+    return WriteObjectImage(*object.Instance());
+  };
+  return image(*this) == image(SameKind<TOraObject>(other));
 }
 
 void TOraObject::SetIsNull(bool value) {

@@ -41,6 +41,7 @@ class TOraObject : public TDBObject, public TOraValue {
   void AfterFetch() override;
 
   bool GetIsNull() override;
+  bool HasValueOf(TDBObject& other) override;
   void SetNull() override { SetIsNull(true); }
   void CopyFrom(TSharedObject& source) override { Assign(SameKind<TOraObject>(source)); }
   virtual void SetIsNull(bool value);  // a new object that is not null has null attributes

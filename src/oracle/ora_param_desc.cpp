@@ -8,6 +8,7 @@
 #include "tervak/oracle/ora_number.h"
 #include "tervak/oracle/ora_object.h"
 #include "tervak/oranet/value_buffer.h"
+#include "tervak/recordstore/unpadded_text.h"
 
 namespace tervak {
 
@@ -285,11 +286,10 @@ void TOraParamDesc::FinishExecute(bool trimFixedChar) {
                         Format(u"ORA-01455: parameter %s cannot take its value. %s", FName, error.Message()));
       }
     } else if (trimFixedChar && IsFixedText() && FIndicators[i] >= 0) {
-      const auto text = static_cast<const void*>(ItemData(index));
-      FLengths[i] = static_cast<uint16_t>(
-          OraValueForm(FDataType).Storage == osText
-              ? TrimmedLength(static_cast<const char*>(text), FLengths[i])
-              : TrimmedLength(static_cast<const char16_t*>(text), FLengths[i]));  // items have even sizes
+      const uint8_t* const text = ItemData(index);
+      FLengths[i] = static_cast<uint16_t>(OraValueForm(FDataType).Storage == osText
+                                              ? UnpaddedLength<char>(text, FLengths[i], true)
+                                              : UnpaddedLength<char16_t>(text, FLengths[i], true));
     }
   }
 }

@@ -112,6 +112,7 @@ class TOraParamDesc : public TParamDesc {
   Ref<TSharedObject> MakeObject() const;
   void PutObject(int index, Ref<TSharedObject> object, TDataTypeCode timeType = dtUnknown);
   void PutTime(const Variant& value);
+  bool IsTime() const;
   Ref<TOCISvcCtx> SvcCtx() const;
 
   Bytes FData;

@@ -1,4 +1,6 @@
 // The values of parameters.
+#include <algorithm>
+
 #include "tervak/common/memory.h"
 #include "tervak/oracle/ora_date.h"
 #include "tervak/oracle/ora_lob.h"
@@ -169,9 +171,17 @@ void TOraParamDesc::SetValue(const Variant& value) {
   }
 }
 
+static bool HasOffset(const Variant& time) {
+  const bool isGiven = time.IsStr() ? !time.ToString().empty() : time.Type() == varSQLTimeStampOffset;
+  return isGiven && !TSessionZone::IsWithoutOffset(time);
+}
+
 void TOraParamDesc::SetValueArr(Variant::Array* values) {
   SetArraySize(static_cast<int>(values->size()));
   FSessionZone.reset();
+  // As a single time does, those of an array go to the server with their offsets; without one, in the session's.
+  if (IsTime() && IsInput() && !IsOutput() && std::ranges::any_of(*values, HasOffset))
+    SetDataType(dtSQLTimeStampOffset);
   const bool asTheyAre = IsText() && !IsWideText() && !FEncryptor;
   for (int i = 0; i < FArraySize; ++i) {
     const Variant& value = (*values)[static_cast<size_t>(i)];
@@ -301,6 +311,10 @@ Variant TOraParamDesc::GetItemValue(int index) const {
   }
 }
 
+bool TOraParamDesc::IsTime() const {
+  return IsOraTime(FDataType) || FDataType == dtSQLTimeStamp || FDataType == dtSQLTimeStampOffset;
+}
+
 // A single time goes to the server with its offset, or without one, whatever the type of the parameter: only the
 // server knows the zone that it is wanted in.
 void TOraParamDesc::PutTime(const Variant& value) {
@@ -325,9 +339,7 @@ void TOraParamDesc::SetItemValue(int index, const Variant& plain) {
   }
   AllocBuffer();
   if (value.IsObject()) return SetItemObject(index, value.Object());
-  const bool isTime =
-      IsOraTime(FDataType) || FDataType == dtSQLTimeStamp || FDataType == dtSQLTimeStampOffset;
-  if (isTime && FArraySize == 1 && IsInput() && !IsOutput()) return PutTime(value);
+  if (IsTime() && FArraySize == 1 && IsInput() && !IsOutput()) return PutTime(value);
   const bool takesZone = OraValueForm(FDataType).BufferType == otTimestampTZDescriptor;
   if (takesZone && SvcCtx() && TSessionZone::IsWithoutOffset(value)) {
     if (!FSessionZone) FSessionZone = TSessionZone::Read(*Command->GetConnection());

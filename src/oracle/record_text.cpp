@@ -2,6 +2,7 @@
 
 #include "tervak/common/memory.h"
 #include "tervak/oratypes/datetime_bytes.h"
+#include "tervak/recordstore/unpadded_text.h"
 #include "tervak/runtime/format_settings.h"
 
 namespace tervak {
@@ -78,7 +79,7 @@ TRecordText::TResult TRecordText::Append(uint8_t* record, AnsiString& into) cons
   }
   if (FForm == TForm::Text || FForm == TForm::HeapText) {
     const auto* text = reinterpret_cast<const char*>(data);
-    if (FTrim) length = TrimmedLength(text, length);
+    if (FTrim) length = UnpaddedLength<char>(text, length, FRecords->EmptyStrIsNull);
     if (FAscii)
       into.append(text, length);
     else
@@ -86,9 +87,9 @@ TRecordText::TResult TRecordText::Append(uint8_t* record, AnsiString& into) cons
     return Appended;
   }
   thread_local String text;  // records are not aligned
+  if (FTrim) length = UnpaddedLength<char16_t>(data, length, FRecords->EmptyStrIsNull);
   text.resize(length);
   CopyBuffer(data, text.data(), static_cast<ptrdiff_t>(2 * length));
-  if (FTrim) text.resize(text.find_last_not_of(StringView(u" \0", 2)) + 1);
   AppendUtf8(into, text);
   return Appended;
 }

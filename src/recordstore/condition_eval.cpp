@@ -47,6 +47,16 @@ void ToTypeOf(const TExpressionNode* field, Variant& value) {
   }
 }
 
+bool IsFixedText(const TExpressionNode* node) {
+  return node->Type == ntField && node->Field->Fixed && IsTextType(node->Field->GetMapDataType());
+}
+
+bool IsBlank(const Variant& value) {
+  if (const String* const text = value.WideText()) return text->find_first_not_of(u' ') == String::npos;
+  const AnsiString* const text = value.AnsiText();
+  return text && text->find_first_not_of(' ') == AnsiString::npos;
+}
+
 void ChangeCase(Variant& value, bool upper) {
   if (value.IsArray()) return;
   value = upper ? AnsiUpperCase(value.ToString()) : AnsiLowerCase(value.ToString());
@@ -60,6 +70,8 @@ void Adapt(Variant& operand, const TExpressionNode* own, const TExpressionNode* 
     operand = BinToHex(operand.ByteArray());
   else if (IsBytesField(other))
     ChangeCase(operand, true);
+  // However many blanks a column of fixed length shows, or none: they are the same value.
+  if ((IsFixedText(own) || IsFixedText(other)) && IsBlank(operand)) operand = String(u" ");
   if (caseInsensitive && operand.IsStr()) ChangeCase(operand, true);
   if (own->Left) ChangeCase(operand, own->Left->Type == ntUpper);
 }

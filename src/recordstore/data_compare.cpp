@@ -5,6 +5,7 @@
 #include "tervak/common/memory.h"
 #include "tervak/recordstore/data.h"
 #include "tervak/recordstore/integer_values.h"
+#include "tervak/runtime/order.h"
 #include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
@@ -14,11 +15,6 @@ double SingleTolerance = 0, DoubleTolerance = 0;
 namespace {
 
 constexpr double kDateTolerance = 1.15e-8;  // about a millisecond
-
-template <class T>
-int Order(const T& a, const T& b) {
-  return (a > b) - (a < b);
-}
 
 int OrderReals(double a, double b, double tolerance) {
   return tolerance > 0 && std::fabs(a - b) <= tolerance ? 0 : Order(a, b);

@@ -7,6 +7,7 @@
 #include "tervak/recordstore/data.h"
 #include "tervak/recordstore/integer_values.h"
 #include "tervak/recordstore/line_breaks.h"
+#include "tervak/recordstore/unpadded_text.h"
 #include "tervak/runtime/fields.h"
 
 namespace tervak {
@@ -211,18 +212,14 @@ bool TData::GetField(const TFieldDesc* field, uint8_t* recBuf, void* dest, uint1
     case dtString:
     case dtExtString:
       if (trim) {
-        dataLen = static_cast<uint16_t>(TrimmedLength(static_cast<const char*>(dest), dataLen));
+        dataLen = static_cast<uint16_t>(UnpaddedLength<char>(dest, dataLen, EmptyStrIsNull));
         static_cast<char*>(dest)[dataLen] = 0;
       }
       break;
     case dtWideString:
     case dtExtWideString:
       if (trim) {
-        const auto* text = static_cast<const uint8_t*>(dest);
-        for (; dataLen > 0; --dataLen) {
-          const auto last = Marshal::Read<char16_t>(text, 2 * (dataLen - 1));
-          if (last != u' ' && last != 0) break;
-        }
+        dataLen = static_cast<uint16_t>(UnpaddedLength<char16_t>(dest, dataLen, EmptyStrIsNull));
         Marshal::WriteInt16(dest, 2 * dataLen, 0);
       }
       break;
@@ -447,11 +444,6 @@ void TData::PutFieldAsVariant(const TFieldDesc* field, uint8_t* recBuf, const Va
 
 namespace {
 
-template <class Char>
-std::basic_string_view<Char> Trimmed(std::basic_string_view<Char> text, bool trim) {
-  return trim ? text.substr(0, TrimmedLength(text.data(), text.size())) : text;
-}
-
 TBlob& BlobAt(const uint8_t* data) { return *static_cast<TBlob*>(Marshal::ReadPtr<TSharedObject>(data)); }
 
 }  // namespace
@@ -477,12 +469,13 @@ Variant TData::GetDataAsVariant(const TFieldValue& value, bool useRollback) {
                                                              : dtVarBytes;
       return GetDataAsVariant(inlined);
     }
-    case dtString:
-      return AnsiString(Trimmed(AnsiView(reinterpret_cast<const char*>(data), value.Len), trim));
+    case dtString: {
+      const size_t length = trim ? UnpaddedLength<char>(data, value.Len, EmptyStrIsNull) : value.Len;
+      return AnsiString(reinterpret_cast<const char*>(data), length);
+    }
     case dtWideString: {
-      String text(value.Len, u'\0');
-      CopyBuffer(data, text.data(), 2 * value.Len);
-      if (trim) text.resize(TrimmedLength(text.data(), text.size()));
+      String text(trim ? UnpaddedLength<char16_t>(data, value.Len, EmptyStrIsNull) : value.Len, u'\0');
+      CopyBuffer(data, text.data(), std::ssize(text) * 2);
       return text;
     }
     case dtSingle:

@@ -41,7 +41,7 @@ void TMemDataSet::SetData(Own<TData> data) {
     if (updater && updater->IsBatchUpdate()) updater->FlushBatch();
   };
   FData->OnDropValues = [this] {
-    if (HasRecord() && !FInsertPending && !FEditPending) AddRefRecBuf(ActiveBuffer());
+    if (HasRecord() && !FInsertPending && !FEditPending && !InCacheProcessing()) AddRefRecBuf(ActiveBuffer());
   };
   FData->OnFieldsDescribed = [this] { AddCalcFieldDescs(); };
   FData->OnCalcRecordFields = [this](uint8_t* target, const uint8_t* source) {

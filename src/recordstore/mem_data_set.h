@@ -168,6 +168,8 @@ class TMemDataSet : public TDataSet {
   void AddRefRecBuf(uint8_t* buffer);
   void ReleaseRecBuf(uint8_t* buffer, bool withBlobs);
   void ReleaseAllRecBufs();
+  // Whether more than the active buffer shares values of records: they must stay until that has ended.
+  bool SharesValues() const { return FInsertPending || FEditPending || FLooksUpInCalculation; }
   // The active buffer takes up what has become of its record in the store, even when a filter would hide it now.
   void TakeStoredRecord(const TItemHeader& item);
 
@@ -270,8 +272,8 @@ class TMemDataSet : public TDataSet {
   bool DoMasterDetailFilter(uint8_t* recBuf);
   void MasterChanged(TField* field);
   void ChangeLinkFields(String& names, const String& value);
-  void BeginCachedOperation(void (TDataSet::*endEdit)());
-  void EndCachedOperation();
+  template <class F>
+  void DoCachedOperation(void (TDataSet::*endEdit)(), F work);
   template <class F>
   void ProcessCache(F work);
   void PerformHook(bool (TDataSetUpdater::*operation)());
@@ -298,9 +300,10 @@ class TMemDataSet : public TDataSet {
 
   int FUpdateRecordTypes = UpdateKinds(usUnmodified, usModified, usInserted);
   bool FCachedUpdates = false, FLocalUpdate = false, FSparseArrays = false;
-  bool FInsertPending = false;  // the active buffer holds the values of a new record
-  bool FEditPending = false;    // it holds those of its record, but for the blobs
-  int FLookups = 0;             // under way, one within another
+  bool FInsertPending = false;         // the active buffer holds the values of a new record
+  bool FEditPending = false;           // it holds those of its record, but for the blobs
+  int FLookups = 0;                    // under way, one within another
+  bool FLooksUpInCalculation = false;  // which reads a buffer that is not the active one
 };
 
 }  // namespace tervak

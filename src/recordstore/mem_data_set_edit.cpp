@@ -17,7 +17,6 @@ void TMemDataSet::InternalEdit() {
     FData->CopyCurrentRecord(record);  // raises behind the last one of a one-way query
     ReleaseRecBuf(buffer, true);
     std::copy_n(static_cast<uint8_t*>(record), FData->DataSize(), buffer);
-    GetCalcFields(buffer);
   }
   FEditPending = true;  // from here on: what is dropped to complete the record is none of the buffer's
   try {
@@ -176,9 +175,10 @@ class TMemDataSet::CacheBuffers {
   TMemDataSet& FDataSet;
 };
 
-// Every operation on the cached updates begins here: the edit ends while the buffers still hold its values,
-// and the store's cursor stands on the active record.
-void TMemDataSet::BeginCachedOperation(void (TDataSet::*endEdit)()) {
+// Every operation on the cached updates: the edit ends while the buffers still hold its values, and the
+// store's cursor stands on the active record when the work begins.
+template <class F>
+void TMemDataSet::DoCachedOperation(void (TDataSet::*endEdit)(), F work) {
   CheckActive();
   if (!FCachedUpdates) DatabaseError(u"Not in cached update mode", this);
   (this->*endEdit)();
@@ -186,9 +186,15 @@ void TMemDataSet::BeginCachedOperation(void (TDataSet::*endEdit)()) {
   ReleaseAllRecBufs();
   UpdateCursorPos();
   CursorPosChanged();
-}
-
-void TMemDataSet::EndCachedOperation() {
+  const InUse use(*this);
+  try {
+    work();
+    ClearBuffers();  // their record may have ended, and its values with it
+  } catch (...) {
+    ClearBuffers();
+    Quietly([&] { Resync(); });
+    throw;
+  }
   Resync();
   if (Active() && !UpdatesPending()) MasterChanged(nullptr);  // which may have moved while they waited
 }
@@ -197,16 +203,10 @@ void TMemDataSet::EndCachedOperation() {
 template <class F>
 void TMemDataSet::ProcessCache(F work) {
   if (InCacheProcessing()) DatabaseError(u"Cached updates are being applied already", this);
-  BeginCachedOperation(&TDataSet::Post);
-  const InUse use(*this);
-  try {
+  DoCachedOperation(&TDataSet::Post, [&] {
     const CacheBuffers buffers(*this);
     work();
-  } catch (...) {
-    Quietly([&] { Resync(); });
-    throw;
-  }
-  EndCachedOperation();
+  });
 }
 
 void TMemDataSet::ApplyUpdates(int kinds) {
@@ -218,18 +218,20 @@ void TMemDataSet::CommitUpdates() {
 }
 
 void TMemDataSet::CancelUpdates() {
-  BeginCachedOperation(&TDataSet::Cancel);
-  FData->CancelUpdates();
-  EndCachedOperation();
+  DoCachedOperation(&TDataSet::Cancel, [&] {
+    ClearBuffers();
+    FData->CancelUpdates();
+  });
 }
 
 void TMemDataSet::RevertRecord() {
   if (State() == dsInsert) return Cancel();
   const TRecBookmark record = HasRecord() ? InfoOf(ActiveBuffer()).Bookmark : TRecBookmark();
-  BeginCachedOperation(&TDataSet::Cancel);
-  FData->SetToBookmark(&record);  // at the end of the edit a filter may have hidden it
-  FData->RevertRecord();
-  EndCachedOperation();
+  DoCachedOperation(&TDataSet::Cancel, [&] {
+    ClearBuffers();
+    FData->SetToBookmark(&record);  // at the end of the edit a filter may have hidden it
+    FData->RevertRecord();
+  });
 }
 
 TUpdateAction TMemDataSet::GetUpdateResult() {

@@ -414,6 +414,7 @@ Variant TMemDataSet::Lookup(const String& keyFields, const Variant& keyValues, c
   if (State() == dsFilter || FLookups >= kMostNested) DatabaseError(u"A lookup leads back to itself", this);
   const InUse use(*this);
   const ScopedValue nested(FLookups, FLookups + 1);
+  const ScopedValue keeps(FLooksUpInCalculation, FLooksUpInCalculation || IsCalculating());
 
   TSearchKeys keys(*FData, DescsOf(*FData, keyFields), keyValues, 0);
   TMemData& data = *MemData();

@@ -75,6 +75,7 @@ class TDBObject : public TSharedObject {
   TObjectType* ObjectType() const { return FObjectType.Get(); }
   virtual void SetObjectType(TObjectType* type);
   virtual bool GetIsNull() = 0;
+  virtual bool HasValueOf(TDBObject& other) { return GetIsNull() == other.GetIsNull(); }  // of the same type
 
   // Attributes by path. The base has none: every one reads as null, and writes are lost.
   // The value's DataType is the form that the field has, mostly the attribute's own.

@@ -122,12 +122,6 @@ uint8_t* TStringHeap::AllocStr(const char* source, int length) {
   return buffer;
 }
 
-uint8_t* TStringHeap::AllocTrimmedStr(const char* source, int& length) {
-  if (!source) return nullptr;
-  length = static_cast<int>(TrimmedLength(source, static_cast<size_t>(length)));
-  return AllocStr(source, length);
-}
-
 uint8_t* TStringHeap::AllocWideStr(const void* source, int length) {
   if (!source) return nullptr;
   if (length < 0) length = LengthOf(static_cast<const char16_t*>(source));
@@ -135,16 +129,6 @@ uint8_t* TStringHeap::AllocWideStr(const void* source, int length) {
   CopyBuffer(source, buffer, 2 * ptrdiff_t{length});
   Marshal::WriteInt16(buffer, 2 * ptrdiff_t{length}, 0);
   return buffer;
-}
-
-uint8_t* TStringHeap::AllocTrimmedWideStr(const void* source, int& length) {
-  if (!source) return nullptr;
-  while (length > 0) {
-    const auto last = Marshal::Read<char16_t>(source, 2 * (ptrdiff_t{length} - 1));
-    if (last != 0 && last != u' ') break;
-    --length;
-  }
-  return AllocWideStr(source, length);
 }
 
 void TStringHeap::Clear() {

@@ -27,12 +27,10 @@ class TStringHeap {
   static void AddRefStr(void* buffer);  // one holder more; null is allowed; takes no lock
   static int HolderCount(const void* buffer);
 
-  // Copies with a NUL behind them. Null gives null, length -1 measures up to the NUL. The trimmed forms
-  // drop blanks and NULs at the end and store the new length back. Lengths of wide text count units.
+  // Copies with a NUL behind them. Null gives null, length -1 measures up to the NUL. Lengths of wide
+  // text count units.
   uint8_t* AllocStr(const char* source, int length = -1);
-  uint8_t* AllocTrimmedStr(const char* source, int& length);
   uint8_t* AllocWideStr(const void* source, int length = -1);
-  uint8_t* AllocTrimmedWideStr(const void* source, int& length);
 
   // Buffers above 2000 bytes stay: their holders must dispose of them.
   void Clear();

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+
+#include "tervak/runtime/order.h"
 #include "tervak/runtime/timestamp_offset.h"
 
 namespace tervak {
@@ -58,11 +60,6 @@ Wide RoundToWide(double value, TVarType from, TVarType to) {
   const double rounded = std::nearbyint(value);
   if (!(std::fabs(rounded) < 0x1p100)) Overflow(from, to);
   return static_cast<Wide>(rounded);
-}
-
-template <class T>
-int Order(const T& a, const T& b) {
-  return a < b ? -1 : b < a ? 1 : 0;
 }
 
 // The integer that a value rounds to; `to` only for the message.

@@ -218,9 +218,14 @@ TEST(Fields, HandOverTheFormsOfADataset) {
   EXPECT_EQ(std::memcmp(buffer, "xy\0\0\1", 5), 0) << "filled up with zeros";
 
   pass(0, "", 0);
+  pass(0, "   ", 3);
+  EXPECT_EQ(length, 0);
   data.EmptyStrIsNull = true;
   data.PutField(data.Fields()[0], record, "", 0);
   EXPECT_TRUE(data.GetNull(data.Fields()[0], record));
+  pass(0, "   ", 3);
+  EXPECT_STREQ(reinterpret_cast<char*>(buffer), " ");
+  EXPECT_EQ(data.GetFieldAsVariant(data.Fields()[0], record).ToString(), u" ");
 }
 
 TEST(Fields, BlobsOfTheOtherTextForm) {

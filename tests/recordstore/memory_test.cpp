@@ -39,7 +39,7 @@ TEST(StringHeap, KeepsEveryBufferApartWhateverIsFreedBetween) {
   EXPECT_FALSE(heap.HasLargeBuffers());
 }
 
-TEST(StringHeap, CountsHoldersAndTrims) {
+TEST(StringHeap, CountsHolders) {
   TStringHeap heap;
   EXPECT_EQ(heap.NewBuf(0), nullptr);
   EXPECT_EQ(heap.AllocStr(nullptr), nullptr);
@@ -50,13 +50,6 @@ TEST(StringHeap, CountsHoldersAndTrims) {
   heap.DisposeBuf(text);
   EXPECT_THROW(heap.DisposeBuf(text), EAssertionFailed);
   EXPECT_EQ(heap.AllocStr("cd"), text) << "a free buffer of the size is used again";
-
-  int length = 5;
-  EXPECT_STREQ(reinterpret_cast<char*>(heap.AllocTrimmedStr("ab  \0", length)), "ab");
-  EXPECT_EQ(length, 2);
-  length = 3;
-  EXPECT_EQ(Marshal::ReadInt16(heap.AllocTrimmedWideStr(u"   ", length)), 0);
-  EXPECT_EQ(length, 0);
 }
 
 TEST(BlockManager, ReturnsEmptyBlocksAndKnowsItsItems) {

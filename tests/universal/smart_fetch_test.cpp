@@ -161,6 +161,45 @@ TEST_F(TSmartFetchTest, CalculatedFieldsReadOnBehindADeletion) {
   EXPECT_EQ(field->AsString(), u"long");
 }
 
+// Its handler reads the record, and others, while values of records come and go.
+TEST_F(TSmartFetchTest, CalculatedFieldsStayWhenTheBlockMovesOn) {
+  for (const char16_t* name : {u"ID", u"NAME", u"NEXT"}) {
+    TField* const field = Query.Fields().Add(DefaultFieldClass(name[0] == 'I' ? ftInteger : ftString).Make());
+    field->SetFieldName(name);
+    field->SetSize(60);
+    if (String(name) == u"NEXT") field->FieldKind = fkCalculated;
+  }
+  Server->Execute("update t set name = rpad(id, 40, 'x')");
+  Query.OnCalcFields = [&](TDataSet& data) {
+    const String own = data.FieldByName(u"NAME").AsString();
+    const Variant next = Query.Lookup(u"ID", data.FieldByName(u"ID").AsInteger() % 30 + 1, u"NAME");
+    data.FieldByName(u"NEXT").SetAsString(own.substr(0, 2) + next.ToString().substr(0, 2));
+  };
+  Query.SetFetchRows(2);
+  Query.SetCachedUpdates(true);
+  Query.Open();
+  for (int id = 10; id < 28; ++id) {
+    ASSERT_TRUE(Query.Locate(u"ID", id));
+    EXPECT_TRUE(id % 2 || Query.Lookup(u"NAME", u"nobody", u"ID").IsNull());
+    EXPECT_TRUE(id % 3 || !Query.Locate(u"NAME", u"nobody"));
+    Query.Edit();
+    Query.FieldByName(u"NAME").SetAsString(String(40, u'y'));
+    if (id % 4 < 2) {
+      Query.Cancel();
+    } else {
+      Query.Post();
+      Query.RevertRecord();
+    }
+    EXPECT_EQ(Query.FieldByName(u"NEXT").AsString(), IntToStr(id) + IntToStr(id + 1));
+    Query.Append();
+    Query.FieldByName(u"ID").SetValue(100);
+    Query.FieldByName(u"NAME").SetAsString(String(40, u'z'));
+    Query.Post();
+    id % 2 ? Query.RevertRecord() : Query.CancelUpdates();
+    EXPECT_EQ(Query.FieldByName(u"NAME").AsString(), u"30" + String(38, u'x'));
+  }
+}
+
 TEST_F(TSmartFetchTest, OrdersMayNameTheSelectList) {
   const struct {
     const char16_t *Columns, *Order;

@@ -1,6 +1,7 @@
 // Changes of a dataset's records, at a server.
 #include <set>
 
+#include "tervak/oracle/ora_object.h"
 #include "tervak/recordstore/data_set_settings.h"
 #include "tervak/runtime/scoped_value.h"
 #include "universal_fixture.h"
@@ -339,6 +340,36 @@ TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   }
 }
 
+// What a refresh has read is no change of the user's.
+TEST_F(TUpdateTest, RefreshedLobsAreNotWrittenBack) {
+  OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', 'old'"});
+  for (const bool cached : {false, true})
+    for (const char* others : {"'theirs'", "null"}) {
+      SCOPED_TRACE(others);
+      Query.Close();
+      Server->Execute("update t set c = 'old'");
+      Query.SetCachedUpdates(cached);
+      Query.RefreshOptions = roAfterUpdate;
+      Query.Open();
+      const auto change = [&](const char16_t* name) {
+        Query.Edit();
+        Set(u"NAME", name);
+        Query.Post();
+        if (cached) Query.ApplyUpdates(), Query.CommitUpdates();
+      };
+      change(u"b");
+      Server->Execute(std::string("update t set c = ") + others);
+      change(u"c");
+      EXPECT_EQ(Stored(), *others == 'n' ? u"1,c," : u"1,c,theirs");
+      Server->Execute("update t set c = null");
+      Query.RefreshRecord();
+      Query.Edit();
+      Set(u"NAME", u"d");
+      Query.Cancel();
+      EXPECT_EQ(Query.FieldByName(u"C").AsString(), u"");
+    }
+}
+
 TEST_F(TUpdateTest, LargeValuesComeBackAfterACancelAndARefresh) {
   Query.SpecificOptions.SetValue(u"CacheLobs", u"False");
   OpenTable(u"id number(4) primary key, doc xmltype, b blob", {"1, xmltype('<a/>'), hextoraw('61')"});
@@ -478,6 +509,14 @@ TEST_F(TUpdateTest, ARefreshedRecordIsCalculatedAnew) {
   Server->Execute("update t set n = 7");
   Query.RefreshRecord();
   EXPECT_EQ(Query.FieldByName(u"TWICE").AsInteger(), 14);
+  Query.Close();
+  Server->Execute("drop table t");
+  Query.DMLRefresh = true;
+  OpenTable(u"id number(4) primary key, n number(4) default 6", {});
+  Query.Append();
+  Set(u"ID", 2);
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"TWICE").AsInteger(), 12);
 }
 
 TEST_F(TUpdateTest, NewRecordsTakeTheDefaultsOfTheirColumns) {
@@ -662,6 +701,44 @@ TEST_F(TUpdateTest, RowsWithoutAKeyAreFoundByTheirRowId) {
   Set(u"NAME", u"c");
   Query.Post();
   EXPECT_EQ(Stored(), u"a,2;a,1;c,");
+}
+
+TEST_F(TUpdateTest, NestedTablesAreWrittenWhenTheyChange) {
+  Server->Execute("create type item_t as object (x number(4), name varchar2(10))");
+  Server->Execute("create type items_t as table of item_t");
+  OpenTable(u"id number(4) primary key, name varchar2(10), items items_t",
+            {"1, 'a', items_t(item_t(1, 'one'), item_t(2, 'two'))"});
+  const auto items = [&]() -> TOraNestTable& {
+    TCRRecordSet& data = *Query.RecordSet();
+    return *data.GetFieldAsVariant(data.FieldByName(u"ITEMS"), Query.GetActiveRecBuf())
+                .ObjectAs<TOraNestTable>();
+  };
+  for (const bool cached : {false, true}) {
+    Query.Close();
+    Query.SetCachedUpdates(cached);
+    Query.Open();
+    const auto post = [&] {
+      Query.Post();
+      if (cached) Query.ApplyUpdates(), Query.CommitUpdates();
+    };
+    Server->TakeStatements();
+    const String name = cached ? u"last" : u"first";
+    Query.Edit();
+    Set(u"NAME", name);
+    post();
+    const std::vector<std::string> plain = Sent("UPDATE");
+    ASSERT_EQ(plain.size(), 1u);
+    EXPECT_EQ(plain[0].find("ITEMS"), std::string::npos);
+    Query.Edit();
+    items().WriteString(u"[1].NAME", name);
+    post();
+    Query.Edit();
+    items().WriteString(u"[1].NAME", u"dropped");
+    Query.Cancel();
+    EXPECT_EQ(items().ReadString(u"[1].NAME"), name);
+    Query.Refresh();
+    EXPECT_EQ(items().ReadString(u"[1].NAME"), name);
+  }
 }
 
 TEST_F(TUpdateTest, ObjectsAreWrittenWhole) {

@@ -1,4 +1,6 @@
 // Values reach the database as they were given, or end in an error.
+#include <cmath>
+
 #include "tervak/universal/loader.h"
 #include "universal_fixture.h"
 
@@ -32,6 +34,93 @@ TEST_F(TUniversalTest, TimesInArraysKeepTheirFractions) {
   EXPECT_EQ(
       Rows(u"select to_char(t, 'SS.FF9'), to_char(z, 'HH24:MI:SS.FF9 TZH:TZM') from ticks where id = 2"),
       u"59.123456789,13:45:59.123456789 +05:30");
+}
+
+TEST_F(TUniversalTest, TimesInArraysKeepTheirOffsets) {
+  Server->Execute("create table stops (id number(4), z timestamp with time zone, t timestamp)");
+  Statement.SetSQL(u"insert into stops values (:id, :z, :t)");
+  Statement.ParamByName(u"id").SetValue(Variant::Array{1, 2, 3});
+  for (const char16_t* name : {u"z", u"t"}) {
+    TDAParam& param = Statement.ParamByName(name);
+    param.SetDataType(ftTimeStamp);
+    param.SetArraySize(3);
+    param.Values(0).SetValue(u"2024-02-29 13:45:59 +05:30");
+    param.Values(1).SetValue(u"2024-02-29 13:45:59");
+    param.Values(2).Clear();
+  }
+  Statement.ExecuteIters(3, 0);
+  EXPECT_EQ(Rows(u"select to_char(z, 'HH24:MI TZH:TZM'), to_char(t, 'HH24:MI') from stops order by id"),
+            u"13:45 +05:30,13:45;13:45 +00:00,13:45;,");
+}
+
+// Trimmed to nothing they would be nulls, which no key finds.
+TEST_F(TUniversalTest, TextsOfBlanksAloneAreNoNulls) {
+  Server->Execute(
+      "create table flags (k char(3), n nchar(2), l char(300), v varchar2(10), primary key (k, n))");
+  for (const char16_t* unicode : {u"False", u"True"}) {
+    SCOPED_TRACE(ToUtf8(unicode));
+    Connection.Disconnect();
+    Connection.SpecificOptions.SetValue(u"UseUnicode", unicode);
+    Server->Execute("insert into flags values (' ', ' ', ' ', 'a')");
+    Query.SetSQL(u"select * from flags");
+    Query.Open();
+    for (const char16_t* name : {u"K", u"N", u"L"}) EXPECT_EQ(Query.FieldByName(name).AsString(), u" ");
+    Query.Options.UpdateAllFields = true;
+    Query.Edit();
+    Query.FieldByName(u"V").SetValue(u"b");
+    Query.Post();
+    Query.RefreshRecord();
+    EXPECT_EQ(Query.FieldByName(u"V").AsString(), u"b");
+    EXPECT_TRUE(Query.Locate(u"K;N", Variant::Array{u" ", u"  "}));
+    Query.SetFiltered(true);
+    for (const char16_t* filter : {u"K = ' '", u"K = ''", u"N = '  '", u"L IN (' ', 'x')"}) {
+      Query.SetFilter(filter);
+      EXPECT_EQ(Query.GetRecordCount(), 1) << ToUtf8(filter);
+    }
+    Query.SetFiltered(false);
+    Made<TUniQuery> block;
+    block.SetConnection(&Connection);
+    block.SetSQL(u"begin select k, n into :k, :n from flags where l = ' '; end;");
+    for (const auto& [name, type] : {std::pair{u"k", ftFixedChar}, {u"n", ftFixedWideChar}}) {
+      block.ParamByName(name).SetDataType(type);
+      block.ParamByName(name).ParamType = ptOutput;
+    }
+    block.Execute();
+    EXPECT_EQ(block.ParamByName(u"k").AsString(), u" ");
+    EXPECT_EQ(block.ParamByName(u"n").AsString(), u" ");
+    Query.Delete();
+    Query.Close();
+    EXPECT_EQ(Rows(u"select count(*) from flags"), u"0");
+  }
+}
+
+TEST_F(TUniversalTest, NaNLiesAboveAllNumbers) {
+  Server->Execute("create table readings (id number(4) primary key, d binary_double, f binary_float)");
+  for (const char* row : {"1, 5, 5", "2, 1, 1", "3, 7, 7"})
+    Server->Execute(std::string("insert into readings values (") + row + ")");
+  Query.SetSQL(u"select * from readings order by id");
+  Query.Open();
+  for (const char16_t* name : {u"D", u"F"}) {
+    SCOPED_TRACE(ToUtf8(name));
+    const auto set = [&](double value) {
+      Query.Locate(u"ID", 2);
+      Query.Edit();
+      Query.FieldByName(name).SetValue(value);
+      Query.Post();
+    };
+    set(std::nan(""));
+    for (const String& order : {String(), String(name)}) {
+      Query.SetIndexFieldNames(order);
+      for (const auto& [value, id] : {std::pair{5.0, 1}, {std::nan(""), 2}, {7.0, 3}}) {
+        EXPECT_TRUE(Query.Locate(name, value));
+        EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), id);
+      }
+    }
+    Query.Last();
+    EXPECT_EQ(Query.FieldByName(u"ID").AsInteger(), 2);
+    set(4);
+  }
+  EXPECT_EQ(RowsBeside(Connection, u"select d, f from readings where id = 2"), u"4,4");
 }
 
 TEST_F(TUniversalTest, MoneyIsRounded) {
