@@ -7,8 +7,8 @@ namespace tervak {
 // Writes tables, or the result of a query, as SQL that puts the rows back.
 //
 // A dump begins with the provider's header. Then come a DELETE for each table, children before their parents, and
-// an INSERT for every row, parents first. Foreign keys that allow no such order rest meanwhile. Binary values are
-// written as hexadecimal text.
+// an INSERT for every row, parents first. Foreign keys that allow no such order rest meanwhile, and columns that the
+// database numbers take the numbers of the dump. Binary values are written as hexadecimal text.
 class TDADump : public TComponent {
  public:
   explicit TDADump(TComponent* owner = nullptr) : TComponent(owner) {}
@@ -30,7 +30,8 @@ class TDADump : public TComponent {
   void BackupToStream(TStream& stream, const String& query = {});
   void BackupToFile(const String& name, const String& query = {});
   // All or nothing: an error that OnError does not wave through leaves the tables as they were. Within a
-  // transaction of the application, and without AutoCommit, nothing is committed, unless keys have to rest.
+  // transaction of the application, and without AutoCommit, nothing is committed, unless keys have to rest or a table
+  // numbers its rows: to alter a table commits.
   void Restore();
   void RestoreFromFile(const String& name);
 
@@ -43,8 +44,11 @@ class TDADump : public TComponent {
   void AssignTo(TPersistent& target) const override;
 
   struct TDumpTable {
-    String Name;               // as statements have it
-    std::vector<String> Made;  // columns whose values the database makes itself
+    String Name;                    // as statements have it
+    std::vector<String> Made = {};  // columns whose values the database computes
+    // The column that the database numbers, if there is one, and the statements around rows that bring their
+    // numbers with them.
+    String Numbered = {}, TakeNumbers = {}, NumberAgain = {};
   };
   // A foreign key that refers to a table of the dump, with the statements that it needs when it must rest.
   struct TForeignKey {
@@ -59,9 +63,12 @@ class TDADump : public TComponent {
   virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
   // Completes what is known of the tables.
   virtual std::vector<TForeignKey> ReadDictionary(std::vector<TDumpTable>& /*tables*/) { return {}; }
-  // The statement that puts back the key which `sql` has made rest; "" for other statements. `checked`: the rows
-  // that are there must have their parents.
-  virtual String PutBackOf(StringView /*sql*/, bool /*checked*/) const { return {}; }
+  // Which table a statement puts back: one with the rows of the dump (the statement is then in the dump, too), one
+  // whose old rows are back, or one that refuses the first two.
+  enum TPutBack { pbRestored, pbUndone, pbAnyhow };
+  // The statement that puts back what `sql` has changed about a table: a key that rests, a column that takes
+  // numbers. "" for other statements.
+  virtual String PutBackOf(StringView /*sql*/, TPutBack) const { return {}; }
   // Runs `body`, which opens datasets and reads them.
   virtual void WithSession(const std::function<void()>& body) { body(); }
   virtual void PrepareQuery(TCustomDADataSet&) {}  // before it is opened
@@ -93,7 +100,8 @@ class TDADump : public TComponent {
   static std::vector<size_t> ParentsFirst(size_t tables, const std::vector<TForeignKey>& keys,
                                           std::vector<const TForeignKey*>& resting);
   void BackupTables(std::vector<TDumpTable> tables, const String& query);
-  void BackupRows(const TDumpTable& table, const String& query, int number, int count);
+  Own<TCustomDADataSet> OpenRows(const TDumpTable& table, const String& query);
+  void BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool withNames, int number, int count);
   void RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent);
 
   TCustomDAConnection* FConnection = nullptr;

@@ -98,6 +98,12 @@ void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
   }
 }
 
+TLoadColumn* TLoadStatement::Identity() {
+  const String name = TDataOperator::GetInstance().GetIdentity(FTable);
+  const auto found = std::ranges::find_if(Columns, [&](auto& c) { return AnsiSameText(c.Name, name); });
+  return found == Columns.end() ? nullptr : &*found;
+}
+
 String TLoadStatement::ValueSql(const TLoadColumn& column) const {
   const TDataOperator::TColumnType type{column.Name, column.Type};
   const String bind = u":" + column.Bind;

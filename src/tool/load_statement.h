@@ -5,6 +5,7 @@
 #include "tervak/components/params.h"
 #include "tervak/tool/data_operator.h"
 #include "tervak/tool/task.h"
+#include "tervak/universal/ora_dictionary.h"
 
 namespace tervak {
 
@@ -53,6 +54,12 @@ class TLoadStatement {
   // An insert; with an update key a block that first deletes the rows which carry the line's key.
   String Sql() const;
   String DeleteAllSql() const { return u"delete from " + FTableSql; }
+
+  // The column among them that the database numbers, or null. It takes values only while it is altered.
+  TLoadColumn* Identity();
+  String IdentitySql(const TLoadColumn& column, StringView kind) const {  // see ora_dictionary.h
+    return tervak::IdentitySql(FTableSql, column.Sql, kind);
+  }
 
  private:
   String ValueSql(const TLoadColumn& column) const;

@@ -208,16 +208,36 @@ struct TKeyText {
   }
 };
 
-constexpr StringView kRest = u"DISABLE";
+constexpr StringView kRest = u"DISABLE", kCurrentSchema = u"SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')";
+
+// Alters the identity column of a table, if it is one where the dump is restored.
+String AlterIdentity(const String& owner, const String& table, const String& tableSql, const String& column,
+                     StringView kind) {
+  return u"DECLARE\r\n  REFUSED EXCEPTION;\r\n  PRAGMA EXCEPTION_INIT(REFUSED, -1031);\r\nBEGIN\r\n"
+         u"  FOR NUMBERED IN (SELECT COLUMN_NAME FROM SYS.ALL_TAB_IDENTITY_COLS WHERE OWNER = " +
+         owner + u" AND TABLE_NAME = " + QuotedStr(table) + u" AND COLUMN_NAME = " + QuotedStr(column) +
+         u") LOOP\r\n    EXECUTE IMMEDIATE " +
+         QuotedStr(IdentitySql(tableSql, OracleSQLInfo().QuoteIfNeed(column), kind)) +
+         u";\r\n  END LOOP;\r\nEXCEPTION\r\n  WHEN REFUSED THEN\r\n    RAISE_APPLICATION_ERROR(-20000, " +
+         QuotedStr(u"To keep the numbers of column " + column + u" takes the right to alter table " +
+                   tableSql) +
+         u");\r\nEND;\r\n/";
+}
 
 }  // namespace
 
-String TOraDump::PutBackOf(StringView sql, bool checked) const {
+String TOraDump::PutBackOf(StringView sql, TPutBack putBack) const {
+  const auto with = [&](size_t at, StringView old, StringView now) {
+    return Trim(String(sql.substr(0, at)) + String(now) + String(sql.substr(at + old.size())));
+  };
+  if (sql.starts_with(u"DECLARE\r\n  REFUSED EXCEPTION;")) {
+    const size_t at = sql.find(kTakesNumbers);
+    return at == sql.npos ? String()
+                          : with(at, kTakesNumbers, putBack == pbRestored ? kNumbersOnwards : kNumbersAlways);
+  }
   if (!sql.starts_with(u"BEGIN")) return {};
-  const size_t change = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");
-  if (change == sql.npos) return {};
-  return Trim(String(sql.substr(0, change)) + (checked ? u"ENABLE" : u"ENABLE NOVALIDATE") +
-              String(sql.substr(change + kRest.size())));
+  const size_t at = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");
+  return at == sql.npos ? String() : with(at, kRest, putBack == pbAnyhow ? u"ENABLE NOVALIDATE" : u"ENABLE");
 }
 
 std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTable>& tables) {
@@ -246,6 +266,20 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
   ForEachMadeColumn(*Connection(), list, [&](const std::vector<String>& row) {
     if (const size_t table = find(row[0], row[1]); table != kOutside) tables[table].Made.push_back(row[2]);
   });
+  ForEachIdentity(*Connection(), list, [&](const std::vector<String>& row) {
+    const size_t found = find(row[0], row[1]);
+    if (found == kOutside) return;
+    TDumpTable& table = tables[found];
+    TSQLObjectInfo parts;
+    names.SplitObjectName(table.Name, parts);
+    const String owner = parts.Schema.empty() ? String(kCurrentSchema) : QuotedStr(row[0]);
+    const auto alter = [&](StringView kind) {
+      return AlterIdentity(owner, row[1], table.Name, row[2], kind);
+    };
+    table.Numbered = row[2];
+    table.TakeNumbers = alter(kTakesNumbers);
+    table.NumberAgain = alter(kNumbersOnwards);
+  });
 
   struct TKey : TForeignKey {
     TKeyText Text;
@@ -266,7 +300,7 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
                key.Child = find(row[0], row[2]);
                key.Parent = parent;
                const bool isOwn = row[0] == current;
-               key.Text.Owner = isOwn ? u"SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')" : QuotedStr(row[0]);
+               key.Text.Owner = isOwn ? String(kCurrentSchema) : QuotedStr(row[0]);
                key.Text.Table = row[2];
                key.Text.Child =
                    (isOwn ? String() : names.QuoteIfNeed(row[0]) + u".") + names.QuoteIfNeed(row[2]);

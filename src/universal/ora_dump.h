@@ -14,7 +14,7 @@ class TOraDump : public TDADump {
   bool CanWrite(const TFieldDesc& column) const override;  // not objects, files and ANYDATA
   String GetHeader() override;
   std::vector<TForeignKey> ReadDictionary(std::vector<TDumpTable>& tables) override;
-  String PutBackOf(StringView sql, bool checked) const override;
+  String PutBackOf(StringView sql, TPutBack putBack) const override;
   // Times WITH LOCAL TIME ZONE are written in UTC, where none comes twice a year.
   void WithSession(const std::function<void()>& body) override;
   void PrepareQuery(TCustomDADataSet& data) override;

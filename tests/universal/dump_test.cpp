@@ -46,8 +46,7 @@ class DumpOfKeys : public DumpTest {
   }
   String All() {
     return Rows(u"select * from worker order by id") + u"|" + Rows(u"select * from unit order by id") + u"|" +
-           Rows(u"select who, \"DATE\", twice from \"Note\"") + u"|" +
-           Rows(u"select count(*) from emp, dept");
+           Rows(u"select * from \"Note\"") + u"|" + Rows(u"select count(*) from emp, dept");
   }
 };
 
@@ -106,6 +105,48 @@ TEST_F(DumpOfKeys, KeepsToATransactionOfTheApplication) {
   Connection.Rollback();
   EXPECT_EQ(Rows(u"select count(*) from emp where ename = 'OTHER'"), u"0");
   EXPECT_EQ(Rows(u"select count(*) from dept where loc = 'HERE'"), u"0");
+}
+
+// Columns that the database numbers keep their numbers, as other tables may refer to them.
+TEST_F(DumpTest, KeepsTheNumbersOfIdentities) {
+  Connection.SetServer(FromUtf8(OwnServer.Address()));
+  Run({u"create table ticket (id number generated always as identity primary key, name varchar2(10))",
+       u"create table guest (ticket number references ticket)", u"insert into ticket (name) values ('gone')",
+       u"insert into ticket (name) values ('a')", u"delete from ticket where id = 1",
+       u"insert into guest values (2)"});
+  const String insert = u"insert into ticket (id, name) values (7, 'x')";
+  const auto all = [&] { return Rows(u"select * from ticket") + u"|" + Rows(u"select * from guest"); };
+  Dump.TableNames.SetText(u"ticket\nguest");
+  Dump.Backup();
+  const String text = Dump.SQL.Text();
+  Dump.Restore();
+  EXPECT_EQ(all(), u"2,a|2");
+  EXPECT_NE(MessageOf([&] { Run({insert}); }).find(u"ORA-32795"), String::npos);
+
+  // A restore that fails leaves the column, and the next number.
+  Run({u"insert into ticket (name) values ('b')", u"delete from ticket where name = 'b'"});
+  Dump.SQL.SetText(StringReplace(text, u"'a'", u"'a name that is too long'"));
+  EXPECT_THROW(Dump.Restore(), EUniError);
+  EXPECT_EQ(all(), u"2,a|2");
+  EXPECT_NE(MessageOf([&] { Run({insert}); }).find(u"ORA-32795"), String::npos);
+  Run({u"insert into ticket (name) values ('c')"});
+  EXPECT_EQ(Rows(u"select id from ticket where name = 'c'"), u"4");
+
+  // Somebody else may change the rows, but not the table.
+  Dump.TableNames.SetText(u"scott.ticket");
+  Dump.Backup();
+  Connection.Disconnect();
+  Connection.SetUsername(u"hr");
+  Connection.SetPassword(u"hr");
+  EXPECT_NE(MessageOf([&] { Dump.Restore(); }).find(u"takes the right to alter table SCOTT.TICKET"),
+            String::npos);
+  EXPECT_EQ(Rows(u"select count(*) from scott.ticket"), u"2");
+
+  // Rows without the numbers need no such right.
+  Dump.AddDrop = false;
+  Dump.BackupQuery(u"select name from scott.ticket where id = 2");
+  Dump.Restore();
+  EXPECT_EQ(Rows(u"select id, name from scott.ticket order by id"), u"2,a;4,c;5,a");
 }
 
 TEST_F(DumpTest, KeepsValuesOfEveryType) {

@@ -83,7 +83,8 @@ void TabCols(const Catalogue&, const Object& o, CellWriter& rows) {
 
 void IdentityColumns(const Catalogue&, const Object& o, CellWriter& rows) {
   for (auto& c : o.columns)
-    if (c.always) rows.Row({o.owner, o.name, c.name, "ALWAYS"});
+    if (c.identity != Identity::None)
+      rows.Row({o.owner, o.name, c.name, c.identity == Identity::Always ? "ALWAYS" : "BY DEFAULT"});
 }
 
 void Constraints(const Catalogue&, const Object& o, CellWriter& rows) {
