@@ -76,7 +76,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
   };
   const auto addVariable = [&](const Variant& value) {
     longValues.push_back({value, &column});
-    line += u"LONG" + IntToStr(longValues.size());
+    line += OfVariable(u"LONG" + IntToStr(longValues.size()), column);
   };
   switch (field.DataType()) {
     case ftSmallint:

@@ -83,6 +83,7 @@ class TDADump : public TComponent {
   // operation writes the statement that gives them their values and runs it.
   virtual bool IsTooLong(StringView /*text*/, const TCRFieldDesc& /*column*/) const { return false; }
   virtual bool IsTooLong(const Bytes& /*bytes*/) const { return false; }
+  virtual String OfVariable(const String& name, const TCRFieldDesc& /*column*/) const { return name; }
   struct TLongValue {
     Variant Value;
     const TCRFieldDesc* Column;

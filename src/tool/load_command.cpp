@@ -334,10 +334,10 @@ void TSqlLoader::SendBatch() {
 }
 
 void TSqlLoader::SendAlone(AnsiView line) {
-  if (FAloneSql != FSql) {
+  if (const String sql = FStatement.Sql(&FSplitter.Fields()); FAloneSql != sql) {
     FAlone.SetConnection(&FData.Connection);
     FAlone.SetAutoCommit(false);
-    FAlone.SetSQL(FAloneSql = FSql);
+    FAlone.SetSQL(FAloneSql = sql);
   }
   try {
     for (const TLoadColumn& column : FColumns)

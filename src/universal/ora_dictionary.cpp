@@ -19,11 +19,13 @@ void ForEachRow(TCustomDAConnection& connection, const String& sql,
 
 void ForEachMadeColumn(TCustomDAConnection& connection, const String& owners,
                        const std::function<void(const std::vector<String>&)>& take) {
-  ForEachRow(connection,
-             u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.ALL_TAB_COLS WHERE VIRTUAL_COLUMN = 'YES' AND "
-             u"HIDDEN_COLUMN = 'NO' AND OWNER IN (" +
-                 owners + u")",
-             take);
+  // Columns of XMLTYPE are virtual, too: their text lies in a hidden one.
+  ForEachRow(
+      connection,
+      u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.ALL_TAB_COLS WHERE VIRTUAL_COLUMN = 'YES' AND "
+      u"HIDDEN_COLUMN = 'NO' AND DEFAULT_LENGTH IS NOT NULL AND DATA_TYPE <> 'XMLTYPE' AND OWNER IN (" +
+          owners + u")",
+      take);
 }
 
 void ForEachIdentity(TCustomDAConnection& connection, const String& owners,

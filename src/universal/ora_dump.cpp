@@ -107,6 +107,10 @@ void TOraDump::AppendText(String& line, StringView text, const TCRFieldDesc& col
   }
 }
 
+String TOraDump::OfVariable(const String& name, const TCRFieldDesc& column) const {
+  return column.SubDataType() == dtXML ? u"XMLTYPE(" + name + u")" : name;
+}
+
 // A PL/SQL block, whose literals take up to 32767 bytes.
 String TOraDump::WithVariables(const String& insert, const std::vector<TLongValue>& values) const {
   String declare = u"DECLARE\r\n", block = u"BEGIN\r\n";

@@ -25,6 +25,7 @@ class TOraDump : public TDADump {
   StringView EmptyLob(bool isText) const override { return isText ? u"EMPTY_CLOB()" : u"EMPTY_BLOB()"; }
   bool IsTooLong(StringView text, const TCRFieldDesc& column) const override;
   bool IsTooLong(const Bytes& bytes) const override { return bytes.size() > 2000; }
+  String OfVariable(const String& name, const TCRFieldDesc& column) const override;
   String WithVariables(const String& insert, const std::vector<TLongValue>& values) const override;
 };
 

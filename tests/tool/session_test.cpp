@@ -184,6 +184,15 @@ TEST_F(SessionTest, EveryColumnGetsItsOwnField) {
   EXPECT_THAT(Select("id from scott.t where p1 = 9"), HasSubstr("\n101 "));
 }
 
+TEST_F(SessionTest, XmlLoadsBackUnchanged) {
+  Server.Execute("create table t (id number, doc xmltype)");
+  Write("in", "1,<a/>\n2,\n3,<a>" + AnsiString(40000, 'x') + "</a>\n4,<b/>\n");
+  Run({"load table=t delimiter=, datafile=" + File("in") + ";",
+       "unload table=t exportclob=y datafile=" + File("out") + ";"});
+  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
+  EXPECT_EQ(StringReplace(FromUtf8(Read("out")), u"\r", u"") + u"\n", FromUtf8(Read("in")));
+}
+
 TEST_F(SessionTest, LocalTimesAreTheSameMomentElsewhere) {
   Server.Execute("create table t (l timestamp(9) with local time zone)");
   // The hour comes twice.

@@ -184,6 +184,25 @@ TEST_F(DumpTest, KeepsValuesOfEveryType) {
   EXPECT_EQ(Rows(u"select count(*) from \"all.of it\" where b is not null and c is not null"), u"1");
 }
 
+TEST_F(DumpTest, KeepsXml) {
+  Connection.SetServer(FromUtf8(OwnServer.Address()));
+  Run({u"create table papers (id number, doc xmltype, twice number generated always as (id * 2) virtual)",
+       u"insert into papers (id, doc) values (1, xmltype('<a b=\"1\">€''</a>'))",
+       u"insert into papers (id) values (2)"});
+  Statement.SetSQL(u"insert into papers (id, doc) values (3, xmltype(:doc))");
+  Statement.ParamByName(u"doc").ParamType = ptInput;
+  Statement.ParamByName(u"doc").SetDataType(ftOraClob);
+  Statement.ParamByName(u"doc").SetAsWideString(u"<a>" + String(70000, u'ü') + u"</a>");
+  Statement.Execute();
+  const String all = u"select p.id, p.doc, p.twice from papers p order by id", before = Rows(all);
+  ASSERT_GT(before.size(), 70000u);
+  Dump.TableNames.Add(u"papers");
+  Dump.Backup();
+  Run({u"update papers set doc = null"});
+  Dump.Restore();
+  EXPECT_EQ(Rows(all), before);
+}
+
 TEST_F(DumpTest, RefusesAFileThatIsNoText) {
   const std::string file = testing::TempDir() + "dump" + std::to_string(getpid()) + ".sql";
   const Finally remove([&] { std::remove(file.c_str()); });

@@ -78,7 +78,18 @@ void TabColumns(const Catalogue&, const Object& o, CellWriter& rows) {
 
 void TabCols(const Catalogue&, const Object& o, CellWriter& rows) {
   if (!HasRows(o)) return;
-  for (auto& c : o.columns) rows.Row({o.owner, o.name, c.name, c.formula.empty() ? "NO" : "YES", "NO"});
+  int segment = 0;
+  for (auto& c : o.columns) {
+    const bool xml = c.type.kind == Kind::Xml;
+    const size_t expression = c.formula.size() + c.defaultText.size();
+    rows.Row({o.owner, o.name, c.name, TypeName(c.type), Or(static_cast<int>(expression)),
+              c.formula.empty() && !xml ? "NO" : "YES", "NO"});
+    ++segment;
+    if (!xml) continue;  // its text lies in a column of its own
+    char name[20];
+    snprintf(name, sizeof name, "SYS_NC%05d$", ++segment);
+    rows.Row({o.owner, o.name, name, c.type.binary ? "BLOB" : "CLOB", kNone, "NO", "YES"});
+  }
 }
 
 void IdentityColumns(const Catalogue&, const Object& o, CellWriter& rows) {
@@ -268,7 +279,9 @@ const DictionaryTable kTables[] = {
      "DATA_PRECISION n,DATA_SCALE n,NULLABLE v,COLUMN_ID n,DEFAULT_LENGTH n,DATA_DEFAULT l,"
      "CHARACTER_SET_NAME v,CHAR_COL_DECL_LENGTH n,CHAR_LENGTH n,CHAR_USED v",
      Each<TabColumns>},
-    {"ALL_TAB_COLS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,VIRTUAL_COLUMN v,HIDDEN_COLUMN v", Each<TabCols>},
+    {"ALL_TAB_COLS",
+     "OWNER v,TABLE_NAME v,COLUMN_NAME v,DATA_TYPE v,DEFAULT_LENGTH n,VIRTUAL_COLUMN v,HIDDEN_COLUMN v",
+     Each<TabCols>},
     {"ALL_TAB_IDENTITY_COLS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,GENERATION_TYPE v", Each<IdentityColumns>},
     {"ALL_CONSTRAINTS",
      "OWNER v,CONSTRAINT_NAME v,CONSTRAINT_TYPE v,TABLE_NAME v,SEARCH_CONDITION l,R_OWNER v,"

@@ -16,6 +16,7 @@ std::string Translator::Store(const Sql& value, const Object& table, const Colum
        (t.kind == Kind::Object && table.kind == "TYPE" && given.object != t.object)))
     Mismatch(t, given, position);
   if (t.kind == Kind::Bfile && given.kind == t.kind) return value.text;
+  if (t.kind == Kind::Xml && given.kind == Kind::Clob) Mismatch(t, given, position);
   if (t.IsLob()) {
     const bool bytes = given.kind == Kind::LongRaw || (t.kind == Kind::Blob && given.kind == Kind::Raw);
     if (given.kind != t.kind && !given.IsText() && !bytes) Mismatch(t, given, position);
