@@ -52,7 +52,7 @@ void TDADump::AppendLiteral(String& line, StringView text) {
 
 static const TFormatSettings PlainSettings;  // "." and ":", whatever the program shows
 
-void TDADump::AppendReal(String& line, double value) const {
+void TDADump::AppendReal(String& line, double value, const TCRFieldDesc&) const {
   line += FloatToExactStr(value, false, PlainSettings);
 }
 
@@ -95,7 +95,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     case ftFloat:
     case ftSingle:
     case ftExtended:
-      AppendReal(line, field.AsFloat());
+      AppendReal(line, field.AsFloat(), column);
       break;
     case ftCurrency:
     case ftBCD:

@@ -77,7 +77,8 @@ class TDADump : public TComponent {
   // The same for a date or time stamp, which is written year first.
   virtual void AppendTime(String& line, StringView text) const { AppendLiteral(line, text); }
   static void AppendLiteral(String& line, StringView text);
-  virtual void AppendReal(String& line, double value) const;  // with all its digits
+  // With all its digits.
+  virtual void AppendReal(String& line, double value, const TCRFieldDesc& column) const;
   virtual StringView EmptyLob(bool /*isText*/) const { return u"''"; }
   // Texts and bytes that are too long for a literal are variables of an INSERT, LONG1 and so on; the last
   // operation writes the statement that gives them their values and runs it.

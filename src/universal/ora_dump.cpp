@@ -156,14 +156,16 @@ void TOraDump::AppendTime(String& line, StringView text) const {
 }
 
 // What no NUMBER can be needs the form of a BINARY_DOUBLE.
-void TOraDump::AppendReal(String& line, double value) const {
+void TOraDump::AppendReal(String& line, double value, const TCRFieldDesc& column) const {
   if (std::isnan(value)) {
     line += u"BINARY_DOUBLE_NAN";
   } else if (std::isinf(value)) {
     line += value > 0 ? u"BINARY_DOUBLE_INFINITY" : u"-BINARY_DOUBLE_INFINITY";
   } else {
-    TDADump::AppendReal(line, value);
-    if (value != 0 && (std::fabs(value) >= 1e125 || std::fabs(value) < 1e-125)) line += u'd';
+    TDADump::AppendReal(line, value, column);
+    const int type = static_cast<const TOCIFieldDesc&>(column).DBType;
+    const bool isBinary = type == odBinaryFloat || type == odBinaryDouble;
+    if (isBinary && value != 0 && (std::fabs(value) >= 1e125 || std::fabs(value) < 1e-125)) line += u'd';
   }
 }
 

@@ -21,7 +21,7 @@ class TOraDump : public TDADump {
   // Line breaks become CHR calls, which no editor or script reader changes.
   void AppendText(String& line, StringView text, const TCRFieldDesc& column) const override;
   void AppendTime(String& line, StringView text) const override;  // a year may be before the first
-  void AppendReal(String& line, double value) const override;
+  void AppendReal(String& line, double value, const TCRFieldDesc& column) const override;
   StringView EmptyLob(bool isText) const override { return isText ? u"EMPTY_CLOB()" : u"EMPTY_BLOB()"; }
   bool IsTooLong(StringView text, const TCRFieldDesc& column) const override;
   bool IsTooLong(const Bytes& bytes) const override { return bytes.size() > 2000; }
