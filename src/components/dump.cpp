@@ -410,6 +410,10 @@ class TRestore {
 void TDADump::RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent) {
   const InUse session(FConnection);  // handlers may free it
   const TImplicitUse use(FConnection);
+  WithFormats([&] { RunRestore(script, percent); });
+}
+
+void TDADump::RunRestore(TDAScript& script, const std::function<int(TDAScript&)>& percent) {
   TRestore restore(*FConnection, [&](const String& statement) {
     const Own<TDAScript> single = CreateScript();
     single->SetConnection(FConnection);

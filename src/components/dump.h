@@ -71,6 +71,8 @@ class TDADump : public TComponent {
   virtual String PutBackOf(StringView /*sql*/, TPutBack) const { return {}; }
   // Runs `body`, which opens datasets and reads them.
   virtual void WithSession(const std::function<void()>& body) { body(); }
+  // Runs `body`, which restores a dump, and gives back the session as it was.
+  virtual void WithFormats(const std::function<void()>& body) { body(); }
   virtual void PrepareQuery(TCustomDADataSet&) {}  // before it is opened
   // Appends a text as a literal. The base leaves line breaks as they are.
   virtual void AppendText(String& line, StringView text, const TCRFieldDesc& column) const;
@@ -105,6 +107,7 @@ class TDADump : public TComponent {
   Own<TCustomDADataSet> OpenRows(const TDumpTable& table, const String& query);
   void BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool withNames, int number, int count);
   void RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent);
+  void RunRestore(TDAScript& script, const std::function<int(TDAScript&)>& percent);
 
   TCustomDAConnection* FConnection = nullptr;
   TStream* FStream = nullptr;  // while a backup goes there

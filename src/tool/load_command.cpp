@@ -14,6 +14,7 @@
 #include "tervak/tool/line_splitter.h"
 #include "tervak/tool/load_statement.h"
 #include "tervak/tool/task.h"
+#include "tervak/universal/ora_session_formats.h"
 
 namespace tervak {
 namespace {
@@ -182,6 +183,7 @@ bool TSqlLoader::Run() {
       };
   bool loaded = false;
   try {
+    const TSessionFormats formats(FData.Connection);
     const Finally numberAgain([&] { NumberAgain(); });  // which commits, so nothing may be left to take back
     const Finally restore([&] {
       Quietly([&] {

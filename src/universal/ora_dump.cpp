@@ -12,6 +12,7 @@
 #include "tervak/runtime/hex.h"
 #include "tervak/runtime/scoped_value.h"
 #include "tervak/universal/ora_dictionary.h"
+#include "tervak/universal/ora_session_formats.h"
 #include "tervak/universal/script.h"
 
 namespace tervak {
@@ -25,7 +26,8 @@ bool TOraDump::CanWrite(const TFieldDesc& column) const {
 }
 
 String TOraDump::GetHeader() {
-  return u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"
+  return u"ALTER SESSION SET NLS_CALENDAR = 'GREGORIAN';\r\n"
+         u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"
          u"ALTER SESSION SET NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF';\r\n"
          u"ALTER SESSION SET NLS_TIMESTAMP_TZ_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF TZH:TZM';\r\n"
          u"ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,';\r\n";
@@ -319,6 +321,11 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
     result.push_back(
         {key.Child, key.Parent, key.Text.Alter(kRest), key.Text.Check(), key.Text.Alter(u"ENABLE")});
   return result;
+}
+
+void TOraDump::WithFormats(const std::function<void()>& body) {
+  const TSessionFormats formats(*Connection());
+  body();
 }
 
 void TOraDump::WithSession(const std::function<void()>& body) {

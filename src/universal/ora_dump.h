@@ -17,6 +17,7 @@ class TOraDump : public TDADump {
   String PutBackOf(StringView sql, TPutBack putBack) const override;
   // Times WITH LOCAL TIME ZONE are written in UTC, where none comes twice a year.
   void WithSession(const std::function<void()>& body) override;
+  void WithFormats(const std::function<void()>& body) override;
   void PrepareQuery(TCustomDADataSet& data) override;
   // Line breaks become CHR calls, which no editor or script reader changes.
   void AppendText(String& line, StringView text, const TCRFieldDesc& column) const override;

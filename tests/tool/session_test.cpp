@@ -184,6 +184,23 @@ TEST_F(SessionTest, EveryColumnGetsItsOwnField) {
   EXPECT_THAT(Select("id from scott.t where p1 = 9"), HasSubstr("\n101 "));
 }
 
+TEST_F(SessionTest, LoadsByTheGregorianCalendar) {
+  Server.Execute(
+      "create table t (d date, calendar varchar2(20) default nls_value('NLS_CALENDAR'), mark varchar2(2) "
+      "default "
+      "nls_value('NLS_NUMERIC_CHARACTERS'))");
+  Write("in", "d\n2024-02-29\nwrong\n");
+  Run(
+      {"alter session set nls_calendar = 'Thai Buddha' nls_numeric_characters = ',.' nls_date_format = "
+       "'DD/MM';",
+       "load table=t header=y delimiter=, datafile=" + File("in") + ";", "select calendar || mark m from t;",
+       "select nls_value('NLS_CALENDAR') || nls_value('NLS_NUMERIC_CHARACTERS') || "
+       "nls_value('NLS_DATE_FORMAT') f "
+       "from dual;"});
+  EXPECT_THAT(Written, HasSubstr("GREGORIAN.,"));
+  EXPECT_THAT(Written, HasSubstr("Thai Buddha,.DD/MM"));
+}
+
 TEST_F(SessionTest, XmlLoadsBackUnchanged) {
   Server.Execute("create table t (id number, doc xmltype)");
   Write("in", "1,<a/>\n2,\n3,<a>" + AnsiString(40000, 'x') + "</a>\n4,<b/>\n");

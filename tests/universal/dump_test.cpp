@@ -184,6 +184,31 @@ TEST_F(DumpTest, KeepsValuesOfEveryType) {
   EXPECT_EQ(Rows(u"select count(*) from \"all.of it\" where b is not null and c is not null"), u"1");
 }
 
+TEST_F(DumpTest, LeavesTheFormatsOfTheSession) {
+  Connection.SetServer(FromUtf8(OwnServer.Address()));
+  Run(
+      {u"create table moments (id number primary key, d date, calendar varchar2(20) default "
+       u"nls_value('NLS_CALENDAR'))",
+       u"insert into moments (id, d) values (1, date '2024-02-29')",
+       u"alter session set nls_calendar = 'Thai Buddha' nls_numeric_characters = ',.' nls_date_format = "
+       u"'DD/MM/YYYY' "
+       u"nls_timestamp_format = 'DD/MM/YYYY HH24:MI'"});
+  const String formats = u"select value from nls_session_parameters order by parameter",
+               before = Rows(formats);
+  for (const bool header : {true, false}) {
+    Dump.GenerateHeader = header;
+    Dump.BackupQuery(u"select id, d from moments");
+    EXPECT_EQ(Rows(formats), before);
+    if (!header) Dump.SQL.SetText(StringReplace(Dump.SQL.Text(), u"2024-02-29 00:00:00", u"29/02/2024"));
+    Dump.Restore();
+    EXPECT_EQ(Rows(u"select to_char(d, 'YYYY'), calendar from moments"), u"2024,GREGORIAN");
+    EXPECT_EQ(Rows(formats), before);
+  }
+  Dump.SQL.Add(u"insert into nowhere values (1);");
+  EXPECT_THROW(Dump.Restore(), EUniError);
+  EXPECT_EQ(Rows(formats), before);
+}
+
 TEST_F(DumpTest, KeepsXml) {
   Connection.SetServer(FromUtf8(OwnServer.Address()));
   Run({u"create table papers (id number, doc xmltype, twice number generated always as (id * 2) virtual)",
