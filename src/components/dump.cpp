@@ -308,15 +308,25 @@ void TDADump::BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool w
   const int64_t total = data.GetRecordCount();
   String line, buffer;
   std::vector<TLongValue> longValues;
+  std::vector<TField*> inPieces;
   for (int64_t row = 1; !data.Eof(); data.Next(), ++row) {
     line = prefix;
     for (TField* field : fields) {
       if (line.size() > prefix.size()) line += u", ";
-      AppendValue(line, data, *field, buffer, longValues);
+      if (const StringView begin = BeginOfPieces(table, data, *field); !begin.empty()) {
+        line += begin;
+        inPieces.push_back(field);
+      } else {
+        AppendValue(line, data, *field, buffer, longValues);
+      }
     }
     line += u");";
-    Add(longValues.empty() ? line : WithVariables(line, longValues));
+    const bool isPlain = longValues.empty() && inPieces.empty();
+    Add(isPlain ? line : WithVariables(line, longValues, !inPieces.empty()));
     longValues.clear();
+    if (!inPieces.empty()) AddPieces(table, data, inPieces);
+    inPieces.clear();
+    RowIsWritten(data);
     if (OnBackupProgress)
       OnBackupProgress(*this, table.Name, number, count, static_cast<int>(row * 100 / std::max(total, row)));
     if (Freed()) Abort();  // the stream may have gone, too
@@ -326,11 +336,11 @@ void TDADump::BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool w
 // --- Restore
 
 void TDADump::Restore() {
-  const String text = SQL.Text();
+  String text = SQL.Text();
   const auto end = static_cast<int64_t>(text.find_last_not_of(u" \t\r\n;/")) + 1;  // of the last statement
   const Own<TDAScript> script = CreateScript();
   script->SetConnection(FConnection);
-  script->Open(text);
+  script->Open(std::move(text));
   RestoreScript(*script, [end](TDAScript& s) {
     return static_cast<int>(std::min<int64_t>((s.Place().EndPos + 1) * 100 / end, 100));
   });

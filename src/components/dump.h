@@ -44,8 +44,9 @@ class TDADump : public TComponent {
   void AssignTo(TPersistent& target) const override;
 
   struct TDumpTable {
-    String Name;                    // as statements have it
-    std::vector<String> Made = {};  // columns whose values the database computes
+    String Name;                                    // as statements have it
+    std::pair<String, String> DictionaryName = {};  // with its owner; empty when it cannot be told
+    std::vector<String> Made = {};                  // columns whose values the database computes
     // The column that the database numbers, if there is one, and the statements around rows that bring their
     // numbers with them.
     String Numbered = {}, TakeNumbers = {}, NumberAgain = {};
@@ -87,16 +88,23 @@ class TDADump : public TComponent {
   virtual bool IsTooLong(StringView /*text*/, const TCRFieldDesc& /*column*/) const { return false; }
   virtual bool IsTooLong(const Bytes& /*bytes*/) const { return false; }
   virtual String OfVariable(const String& name, const TCRFieldDesc& /*column*/) const { return name; }
+  // A value that is longer still is appended in pieces to the one that the row has, so that neither side needs room
+  // for all of its text. Returns what the row begins with, or "" for other values.
+  virtual StringView BeginOfPieces(const TDumpTable&, TCustomDADataSet&, TField&) { return {}; }
+  virtual void AddPieces(const TDumpTable&, TCustomDADataSet&, const std::vector<TField*>& /*fields*/) {}
+  virtual void RowIsWritten(TCustomDADataSet&) {}
   struct TLongValue {
     Variant Value;
     const TCRFieldDesc* Column;
   };
-  virtual String WithVariables(const String& insert, const std::vector<TLongValue>& /*values*/) const {
+  // `piecesFollow`: AddPieces must find the row.
+  virtual String WithVariables(const String& insert, const std::vector<TLongValue>& /*values*/,
+                               bool /*piecesFollow*/) const {
     return insert;
   }
+  void Add(StringView line);  // to the dump
 
  private:
-  void Add(StringView line);
   void AppendValue(String& line, TCustomDADataSet& data, TField& field, String& buffer,
                    std::vector<TLongValue>& longValues) const;
   std::vector<TDumpTable> ChooseTables() const;

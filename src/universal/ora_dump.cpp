@@ -8,6 +8,7 @@
 #include "tervak/oracle/oci_record_set.h"
 #include "tervak/oracle/oci_sql_info.h"
 #include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_lob.h"
 #include "tervak/oracle/ora_properties.h"
 #include "tervak/runtime/hex.h"
 #include "tervak/runtime/scoped_value.h"
@@ -85,6 +86,7 @@ String WithShortFraction(StringView time) {
 void TOraDump::PrepareQuery(TCustomDADataSet& data) {
   for (const int exactText : {prTimeStampAsString, prLocalTimeOffset})
     data.Statement().Command()->SetProp(exactText, true);
+  data.RecordSet()->SetProp(prDeferredLobRead, true);
 }
 
 bool TOraDump::IsTooLong(StringView text, const TCRFieldDesc& column) const {
@@ -113,35 +115,136 @@ String TOraDump::OfVariable(const String& name, const TCRFieldDesc& column) cons
   return column.SubDataType() == dtXML ? u"XMLTYPE(" + name + u")" : name;
 }
 
-// A PL/SQL block, whose literals take up to 32767 bytes.
-String TOraDump::WithVariables(const String& insert, const std::vector<TLongValue>& values) const {
-  String declare = u"DECLARE\r\n", block = u"BEGIN\r\n";
+namespace {
+
+StringView LobTypeOf(const TCRFieldDesc& column, bool isText) {
+  return column.National ? u"NCLOB" : isText ? u"CLOB" : u"BLOB";
+}
+
+void AppendToVariable(String& block, const String& name, std::span<const uint8_t> bytes) {
+  while (!bytes.empty()) {
+    const auto piece = bytes.first(std::min<size_t>(bytes.size(), 16000));
+    bytes = bytes.subspan(piece.size());
+    block += u"  DBMS_LOB.WRITEAPPEND(" + name + u", " + IntToStr(piece.size()) + u", HEXTORAW('";
+    AppendHex(block, piece);
+    block += u"'));\r\n";
+  }
+}
+
+}  // namespace
+
+void TOraDump::AppendToVariable(String& block, const String& name, StringView text,
+                                const TCRFieldDesc& column) const {
+  while (!text.empty()) {
+    const StringView piece = Piece(text);
+    text.remove_prefix(piece.size());
+    block += u"  DBMS_LOB.APPEND(" + name + u", TO_" + String(LobTypeOf(column, true)) + u"(";
+    AppendText(block, piece, column);
+    block += u"));\r\n";
+  }
+}
+
+// A PL/SQL block, whose literals take up to 32767 bytes. The row that pieces follow for is where the session's action
+// says: no key is needed to find it, and triggers may change what is inserted.
+String TOraDump::WithVariables(const String& insert, const std::vector<TLongValue>& values,
+                               bool piecesFollow) const {
+  String declare = u"DECLARE\r\n", block = u"BEGIN\r\n", end = u"  " + insert + u"\r\n";
+  if (piecesFollow) {
+    declare += u"  PLACE ROWID;\r\n";
+    block += u"  DBMS_APPLICATION_INFO.SET_ACTION(NULL);\r\n";
+    end.insert(end.rfind(u';'), u" RETURNING ROWID INTO PLACE");
+    end += u"  DBMS_APPLICATION_INFO.SET_ACTION(ROWIDTOCHAR(PLACE));\r\n";
+  }
   for (size_t i = 0; i < values.size(); ++i) {
     const String name = u"LONG" + IntToStr(i + 1);
     const TCRFieldDesc& column = *values[i].Column;
     const Variant& value = values[i].Value;
-    const bool isText = value.IsStr();
-    const String type = column.National ? u"NCLOB" : isText ? u"CLOB" : u"BLOB";
-    declare += u"  " + name + u" " + type + u";\r\n";
+    declare += u"  " + name + u" " + String(LobTypeOf(column, value.IsStr())) + u";\r\n";
     block += u"  DBMS_LOB.CREATETEMPORARY(" + name + u", TRUE);\r\n";
-    const String text = isText ? value.ToString() : String();
-    const Bytes bytes = isText ? Bytes() : value.ByteArray();
-    for (StringView rest = text; !rest.empty();) {
-      const StringView piece = Piece(rest);
-      rest.remove_prefix(piece.size());
-      block += u"  DBMS_LOB.APPEND(" + name + u", TO_" + type + u"(";
-      AppendText(block, piece, column);
-      block += u"));\r\n";
-    }
-    for (std::span<const uint8_t> rest = bytes; !rest.empty();) {
-      const auto piece = rest.first(std::min<size_t>(rest.size(), 16000));
-      rest = rest.subspan(piece.size());
-      block += u"  DBMS_LOB.WRITEAPPEND(" + name + u", " + IntToStr(piece.size()) + u", HEXTORAW('";
-      AppendHex(block, piece);
-      block += u"'));\r\n";
-    }
+    if (value.IsStr())
+      AppendToVariable(block, name, value.ToString(), column);
+    else
+      tervak::AppendToVariable(block, name, value.ByteArray());
   }
-  return declare + block + u"  " + insert + u"\r\nEND;\r\n/";
+  return declare + block + end + u"END;\r\n/";
+}
+
+// --- Values in pieces
+
+static TOraLob* LobOf(TCustomDADataSet& data, const TField& field) {
+  return field.IsBlob() ? dynamic_cast<TOraLob*>(data.GetBlob(field)) : nullptr;
+}
+
+StringView TOraDump::BeginOfPieces(const TDumpTable& table, TCustomDADataSet& data, TField& field) {
+  TOraLob* const lob = LobOf(data, field);
+  if (!lob || !lob->NeedsRead() || lob->MayBeCompressed) return {};
+  constexpr uint32_t kLongest = 256 << 10;  // of a value that goes with its row, in characters or bytes
+  const auto& column = static_cast<const TCRFieldDesc&>(*data.GetFieldDescByNo(field.FieldNo()));
+  return data.WithValues([&]() -> StringView {
+    const uint32_t length = lob->LengthLob();
+    if (length > kLongest && TakesPieces(table, column)) return EmptyLob(column.DataType() != dtOraBlob);
+    lob->ReadLob(length);
+    return {};
+  });
+}
+
+// Not where the server looks at the value while the row is inserted, and not where a row has no fixed place.
+bool TOraDump::TakesPieces(const TDumpTable& table, const TCRFieldDesc& column) {
+  const String& name = column.ActualName();
+  const auto [known, isNew] = FTakesPieces.try_emplace({table.Name, name}, false);
+  if (!isNew || table.DictionaryName.second.empty()) return known->second;
+  const String ofTable = u"OWNER = " + QuotedStr(table.DictionaryName.first) + u" AND TABLE_NAME = " +
+                         QuotedStr(table.DictionaryName.second);
+  const auto mentions = [word = AnsiUpperCase(name)](const String& code) {
+    return AnsiUpperCase(code).find(word) != String::npos;
+  };
+  bool isHeap = false, isWatched = false;
+  ForEachRow(*Connection(), u"SELECT 1 FROM SYS.ALL_TABLES WHERE IOT_TYPE IS NULL AND " + ofTable,
+             [&](const std::vector<String>&) { isHeap = true; });
+  ForEachRow(
+      *Connection(),
+      u"SELECT C.SEARCH_CONDITION FROM SYS.ALL_CONSTRAINTS C WHERE C.CONSTRAINT_TYPE = 'C' AND " + ofTable,
+      [&](const std::vector<String>& row) {
+        isWatched |= mentions(row[0]) && row[0] != u"\"" + name + u"\" IS NOT NULL";
+      });
+  ForEachRow(*Connection(), u"SELECT TRIGGER_BODY FROM SYS.ALL_TRIGGERS WHERE TABLE_" + ofTable,
+             [&](const std::vector<String>& row) { isWatched |= mentions(row[0]); });
+  return known->second = isHeap && !isWatched;
+}
+
+void TOraDump::AddPieces(const TDumpTable& table, TCustomDADataSet& data,
+                         const std::vector<TField*>& fields) {
+  String block;
+  for (TField* const field : fields) {
+    const auto& column = static_cast<const TCRFieldDesc&>(*data.GetFieldDescByNo(field->FieldNo()));
+    const bool isText = column.DataType() != dtOraBlob;
+    const String begin = u"DECLARE\r\n  LONG1 " + String(LobTypeOf(column, isText)) +
+                         u";\r\nBEGIN\r\n  SELECT " + OracleSQLInfo().QuoteIfNeed(column.ActualName()) +
+                         u" INTO LONG1 FROM " + table.Name +
+                         u" WHERE ROWID = CHARTOROWID(SYS_CONTEXT('USERENV', 'ACTION')) FOR UPDATE;\r\n";
+    const auto add = [&](auto&& append) {
+      block = begin;
+      append();
+      Add(block += u"END;\r\n/");
+    };
+    data.WithValues([&] {
+      if (isText)
+        LobOf(data, *field)->ReadPieces([&](StringView piece) {
+          add([&] { AppendToVariable(block, u"LONG1", piece, column); });
+        });
+      else
+        LobOf(data, *field)->ReadBytePieces([&](std::span<const uint8_t> piece) {
+          add([&] { tervak::AppendToVariable(block, u"LONG1", piece); });
+        });
+    });
+  }
+  Add(u"BEGIN\r\n  DBMS_APPLICATION_INFO.SET_ACTION(NULL);\r\nEND;\r\n/");
+}
+
+// Rows come in blocks, which would else keep all their values.
+void TOraDump::RowIsWritten(TCustomDADataSet& data) {
+  for (TField* const field : data.Fields())
+    if (TOraLob* const lob = LobOf(data, *field)) lob->ForgetValue();
 }
 
 // The session's formats, which the header sets, have no sign, and no zone without a fraction.
@@ -249,6 +352,7 @@ String TOraDump::PutBackOf(StringView sql, TPutBack putBack) const {
 }
 
 std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTable>& tables) {
+  FTakesPieces.clear();
   const TSQLInfo& names = OracleSQLInfo();
   String current;
   ForEachRow(*Connection(), u"SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM SYS.DUAL",
@@ -260,7 +364,8 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
     names.SplitObjectName(tables[i].Name, parts);
     if (!parts.DBLink.empty()) continue;
     const String owner = parts.Schema.empty() ? current : names.UnQuote(parts.Schema);
-    numbers[{owner, names.UnQuote(parts.Name)}] = i;
+    tables[i].DictionaryName = {owner, names.UnQuote(parts.Name)};
+    numbers[tables[i].DictionaryName] = i;
     owners.insert(QuotedStr(owner));
   }
   if (owners.empty()) return {};

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "tervak/components/dump.h"
 
 namespace tervak {
@@ -27,7 +29,19 @@ class TOraDump : public TDADump {
   bool IsTooLong(StringView text, const TCRFieldDesc& column) const override;
   bool IsTooLong(const Bytes& bytes) const override { return bytes.size() > 2000; }
   String OfVariable(const String& name, const TCRFieldDesc& column) const override;
-  String WithVariables(const String& insert, const std::vector<TLongValue>& values) const override;
+  String WithVariables(const String& insert, const std::vector<TLongValue>& values,
+                       bool piecesFollow) const override;
+  StringView BeginOfPieces(const TDumpTable& table, TCustomDADataSet& data, TField& field) override;
+  void AddPieces(const TDumpTable& table, TCustomDADataSet& data,
+                 const std::vector<TField*>& fields) override;
+  void RowIsWritten(TCustomDADataSet& data) override;
+
+ private:
+  void AppendToVariable(String& block, const String& name, StringView text, const TCRFieldDesc& column) const;
+  bool TakesPieces(const TDumpTable& table, const TCRFieldDesc& column);
+
+  // Of the columns with a value that is long enough, by table and column; for one backup.
+  std::map<std::pair<String, String>, bool> FTakesPieces;
 };
 
 }  // namespace tervak

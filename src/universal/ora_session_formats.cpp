@@ -9,17 +9,18 @@ static constexpr StringView kGregorian = u"GREGORIAN";
 
 TSessionFormats::TSessionFormats(TCustomDAConnection& connection)
     : FConnection(connection), FLostSessions(connection.LostSessions()) {
-  ForEachRow(connection,
-             u"SELECT PARAMETER, VALUE FROM SYS.NLS_SESSION_PARAMETERS WHERE PARAMETER IN ('NLS_CALENDAR', "
-             u"'NLS_NUMERIC_CHARACTERS', 'NLS_DATE_FORMAT', 'NLS_TIMESTAMP_FORMAT', 'NLS_TIMESTAMP_TZ_FORMAT')",
-             [&](const std::vector<String>& row) {
-               if (row[0] == u"NLS_CALENDAR")
-                 FCalendar = row[1];
-               else if (row[0] == u"NLS_NUMERIC_CHARACTERS")
-                 FNumericCharacters = row[1];
-               else
-                 FFormats += u" " + row[0] + u" = " + QuotedStr(row[1]);
-             });
+  ForEachRow(
+      connection,
+      u"SELECT PARAMETER, VALUE FROM SYS.NLS_SESSION_PARAMETERS WHERE PARAMETER IN ('NLS_CALENDAR', "
+      u"'NLS_NUMERIC_CHARACTERS', 'NLS_DATE_FORMAT', 'NLS_TIMESTAMP_FORMAT', 'NLS_TIMESTAMP_TZ_FORMAT')",
+      [&](const std::vector<String>& row) {
+        if (row[0] == u"NLS_CALENDAR")
+          FCalendar = row[1];
+        else if (row[0] == u"NLS_NUMERIC_CHARACTERS")
+          FNumericCharacters = row[1];
+        else
+          FFormats += u" " + row[0] + u" = " + QuotedStr(row[1]);
+      });
   if (FCalendar != kGregorian || !FNumericCharacters.starts_with(u'.')) Set(String(kGregorian), u".,");
 }
 

@@ -248,7 +248,7 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
   Run(u"create table files (id number, b blob, note varchar2(20), t clob)");
   Query.SetSQL(u"select * from files");
   Query.Open();
-  const int sizes[] = {0, 1000, 1001, 2001, 40000};
+  const int sizes[] = {0, 1000, 1001, 2001, 40000, 300000, 600000};
   const auto bytes = [](int size) {
     Bytes data(static_cast<size_t>(size));
     for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<uint8_t>(i * i >> 3);
@@ -276,7 +276,7 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
   Run(u"delete from files");
   dump.Restore();
   Query.Refresh();
-  EXPECT_EQ(Query.GetRecordCount(), 5);
+  EXPECT_EQ(Query.GetRecordCount(), 7);
   Query.First();
   for (const int size : sizes) {
     SCOPED_TRACE(size);
@@ -286,6 +286,32 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
     EXPECT_EQ(Query.FieldByName(u"T").AsString(), text(size));
     Query.Next();
   }
+  const auto longest = [&] {
+    size_t most = 0;
+    for (size_t i = 0; i < dump.SQL.Count(); ++i) most = std::max(most, dump.SQL[i].size());
+    return most;
+  };
+  EXPECT_LT(longest(), 700000u);  // of one statement, however long the value is
+
+  // A row that could not be inserted takes no pieces with it into another one.
+  dump.SQL.SetText(StringReplace(dump.SQL.Text(), u"VALUES (600000,", u"VALUES ('x',"));
+  int errors = 0;
+  dump.OnError = [&](TDADump&, Exception&, const String&, TErrorAction& action) {
+    ++errors;
+    action = eaContinue;
+  };
+  dump.Restore();
+  EXPECT_GT(errors, 3);
+  EXPECT_EQ(Rows(u"select count(*), max(dbms_lob.getlength(b)), max(dbms_lob.getlength(t)) from files"),
+            u"6,300000,300000");
+
+  // What the server checks while it inserts is there as a whole.
+  Run(u"alter table files add constraint is_full check (dbms_lob.getlength(t) in (0, id))");
+  dump.Backup();
+  errors = 0;
+  dump.Restore();
+  EXPECT_EQ(errors, 0);
+  EXPECT_GT(longest(), 900000u);
 }
 
 TEST_F(UniversalTools, ALoaderTakesColumnsOfEveryType) {

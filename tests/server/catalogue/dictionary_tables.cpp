@@ -56,7 +56,7 @@ void Objects(const Catalogue&, const Object& o, CellWriter& rows) {
 }
 
 void Tables(const Catalogue&, const Object& o, CellWriter& rows) {
-  if (KindOf(o) == "TABLE") rows.Row({o.owner, o.name, "USERS", "VALID", kNone, "N"});
+  if (KindOf(o) == "TABLE") rows.Row({o.owner, o.name, "USERS", "VALID", kNone, "N", ""});
 }
 
 void Views(const Catalogue&, const Object& o, CellWriter& rows) {
@@ -272,7 +272,8 @@ const DictionaryTable kTables[] = {
      "OWNER v,OBJECT_NAME v,SUBOBJECT_NAME v,OBJECT_ID n,DATA_OBJECT_ID n,OBJECT_TYPE v,CREATED d,"
      "LAST_DDL_TIME d,TIMESTAMP v,STATUS v,TEMPORARY v,GENERATED v,SECONDARY v",
      Each<Objects>},
-    {"ALL_TABLES", "OWNER v,TABLE_NAME v,TABLESPACE_NAME v,STATUS v,NUM_ROWS n,TEMPORARY v", Each<Tables>},
+    {"ALL_TABLES", "OWNER v,TABLE_NAME v,TABLESPACE_NAME v,STATUS v,NUM_ROWS n,TEMPORARY v,IOT_TYPE v",
+     Each<Tables>},
     {"ALL_VIEWS", "OWNER v,VIEW_NAME v,TEXT_LENGTH n,TEXT l", Each<Views>},
     {"ALL_TAB_COLUMNS",
      "OWNER v,TABLE_NAME v,COLUMN_NAME v,DATA_TYPE v,DATA_TYPE_MOD v,DATA_TYPE_OWNER v,DATA_LENGTH n,"
@@ -325,6 +326,7 @@ const DictionaryTable kTables[] = {
      Each<CollTypes>},
     {"ALL_SOURCE", "OWNER v,NAME v,TYPE v,LINE n,TEXT t", Each<Source>},
     {"ALL_ERRORS", "OWNER v,NAME v,TYPE v,SEQUENCE n,LINE n,POSITION n,TEXT t"},
+    {"ALL_TRIGGERS", "OWNER v,TRIGGER_NAME v,TABLE_OWNER v,TABLE_NAME v,TRIGGER_BODY l"},
     {"ALL_TAB_COMMENTS", "OWNER v,TABLE_NAME v,TABLE_TYPE v,COMMENTS t", Each<TabComments>},
     {"ALL_COL_COMMENTS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,COMMENTS t", Each<ColComments>},
     {"PLAN_TABLE",
