@@ -306,6 +306,7 @@ void TDADump::BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool w
   if (CompleteInsert || withNames || !table.Made.empty()) prefix += u"(" + names + u")";
   prefix += u" VALUES (";
   const int64_t total = data.GetRecordCount();
+  const bool hasLobs = std::ranges::any_of(fields, [](TField* field) { return field->IsBlob(); });
   String line, buffer;
   std::vector<TLongValue> longValues;
   std::vector<TField*> inPieces;
@@ -313,7 +314,8 @@ void TDADump::BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool w
     line = prefix;
     for (TField* field : fields) {
       if (line.size() > prefix.size()) line += u", ";
-      if (const StringView begin = BeginOfPieces(table, data, *field); !begin.empty()) {
+      const StringView begin = hasLobs ? BeginOfPieces(table, data, *field) : StringView();
+      if (!begin.empty()) {
         line += begin;
         inPieces.push_back(field);
       } else {
@@ -326,7 +328,7 @@ void TDADump::BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool w
     longValues.clear();
     if (!inPieces.empty()) AddPieces(table, data, inPieces);
     inPieces.clear();
-    RowIsWritten(data);
+    if (hasLobs) RowIsWritten(data);
     if (OnBackupProgress)
       OnBackupProgress(*this, table.Name, number, count, static_cast<int>(row * 100 / std::max(total, row)));
     if (Freed()) Abort();  // the stream may have gone, too
