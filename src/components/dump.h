@@ -64,8 +64,8 @@ class TDADump : public TComponent {
   virtual String GetHeader() { return {}; }  // makes the session read what the dump has written
   // Completes what is known of the tables.
   virtual std::vector<TForeignKey> ReadDictionary(std::vector<TDumpTable>& /*tables*/) { return {}; }
-  // Which table a statement puts back: one with the rows of the dump (the statement is then in the dump, too), one
-  // whose old rows are back, or one that refuses the first two.
+  // For a table with the rows of the dump, which holds the same statement; for one whose old rows are back; and when
+  // these are refused.
   enum TPutBack { pbRestored, pbUndone, pbAnyhow };
   // The statement that puts back what `sql` has changed about a table: a key that rests, a column that takes
   // numbers. "" for other statements.
@@ -92,7 +92,7 @@ class TDADump : public TComponent {
   // for all of its text. Returns what the row begins with, or "" for other values.
   virtual StringView BeginOfPieces(const TDumpTable&, TCustomDADataSet&, TField&) { return {}; }
   virtual void AddPieces(const TDumpTable&, TCustomDADataSet&, const std::vector<TField*>& /*fields*/) {}
-  virtual void RowIsWritten(TCustomDADataSet&) {}
+  virtual void RowIsWritten(TCustomDADataSet&) {}  // its large values are not needed any more
   struct TLongValue {
     Variant Value;
     const TCRFieldDesc* Column;
