@@ -52,7 +52,7 @@ void TDADump::AppendLiteral(String& line, StringView text) {
 
 static const TFormatSettings PlainSettings;  // "." and ":", whatever the program shows
 
-void TDADump::AppendReal(String& line, double value) const {
+void TDADump::AppendReal(String& line, double value, const TCRFieldDesc&) const {
   line += FloatToExactStr(value, false, PlainSettings);
 }
 
@@ -76,7 +76,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
   };
   const auto addVariable = [&](const Variant& value) {
     longValues.push_back({value, &column});
-    line += u"LONG" + IntToStr(longValues.size());
+    line += OfVariable(u"LONG" + IntToStr(longValues.size()), column);
   };
   switch (field.DataType()) {
     case ftSmallint:
@@ -95,7 +95,7 @@ void TDADump::AppendValue(String& line, TCustomDADataSet& data, TField& field, S
     case ftFloat:
     case ftSingle:
     case ftExtended:
-      AppendReal(line, field.AsFloat());
+      AppendReal(line, field.AsFloat(), column);
       break;
     case ftCurrency:
     case ftBCD:
@@ -191,7 +191,7 @@ std::vector<TDADump::TDumpTable> TDADump::ChooseTables() const {
   const TSQLInfo& sqlInfo = FConnection->InternalConnection()->GetSQLInfo();
   std::vector<TDumpTable> tables;
   for (size_t i = 0; i < TableNames.Count(); ++i)
-    tables.push_back({sqlInfo.NormalizeName(TableNames[i], QuoteNames, false), {}});
+    tables.push_back({sqlInfo.NormalizeName(TableNames[i], QuoteNames, false)});
   if (!tables.empty()) return tables;
   Made<TDAMetaData> all;
   all.SetConnection(FConnection);
@@ -199,7 +199,7 @@ std::vector<TDADump::TDumpTable> TDADump::ChooseTables() const {
   all.Restrictions().SetText(u"SCOPE=LOCAL\nTABLE_TYPE=TABLE");
   for (all.Open(); !all.Eof(); all.Next()) {
     const String name = all.FieldByName(u"TABLE_NAME").AsString();
-    tables.push_back({QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name), {}});
+    tables.push_back({QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name)});
   }
   return tables;
 }
@@ -209,7 +209,7 @@ TDADump::TDumpTable TDADump::TableOfQuery(const String& query) const {
   TCRTablesInfo tables;
   sqlInfo.ParseTablesInfo(query, tables);
   if (tables.Count() != 1) throw Exception(u"Query must contain one table");
-  return {sqlInfo.NormalizeName(tables[0].TableName, QuoteNames, false), {}};
+  return {sqlInfo.NormalizeName(tables[0].TableName, QuoteNames, false)};
 }
 
 // As far as that goes; the keys that do not allow it have to rest.
@@ -241,6 +241,18 @@ void TDADump::BackupTables(std::vector<TDumpTable> tables, const String& query) 
     for (const TForeignKey& key : keys)
       if (key.Child == kOutside) resting.push_back(&key);
 
+  Own<TCustomDADataSet> rows;  // of the query
+  if (!query.empty()) {
+    rows = OpenRows(tables[0], query);
+    bool hasNumbers = false;
+    for (const TFieldDesc* column : rows->RecordSet()->Fields())
+      hasNumbers |= column->ActualName() == tables[0].Numbered;
+    if (!hasNumbers) tables[0].TakeNumbers = tables[0].NumberAgain = {};
+  }
+
+  // First what needs the right to alter the tables: without it, nothing is deleted.
+  for (const TDumpTable& table : tables)
+    if (!table.TakeNumbers.empty()) Add(table.TakeNumbers);
   for (const TForeignKey* key : resting) Add(key->Rest);
   Add({});
   if (AddDrop)
@@ -249,14 +261,17 @@ void TDADump::BackupTables(std::vector<TDumpTable> tables, const String& query) 
   int number = 0;
   for (const size_t table : order) {
     if (number > 0) Add({});
-    BackupRows(tables[table], query, ++number, static_cast<int>(tables.size()));
+    const Own<TCustomDADataSet> data = query.empty() ? OpenRows(tables[table], {}) : std::move(rows);
+    BackupRows(tables[table], *data, !query.empty(), ++number, static_cast<int>(tables.size()));
   }
   for (const TForeignKey* key : resting) Add(key->Check);
   for (const TForeignKey* key : resting) Add(key->PutBack);
+  for (const TDumpTable& table : tables)
+    if (!table.NumberAgain.empty()) Add(table.NumberAgain);
 }
 
-void TDADump::BackupRows(const TDumpTable& table, const String& query, int number, int count) {
-  const Own<TCustomDADataSet> data = FConnection->CreateDataSet();
+Own<TCustomDADataSet> TDADump::OpenRows(const TDumpTable& table, const String& query) {
+  Own<TCustomDADataSet> data = FConnection->CreateDataSet();
   data->SetReadOnly(true);
   data->SetUniDirectional(true);
   data->Options.QueryRecCount = static_cast<bool>(OnBackupProgress);
@@ -265,39 +280,55 @@ void TDADump::BackupRows(const TDumpTable& table, const String& query, int numbe
   PrepareQuery(*data);
   data->SetSQL(query.empty() ? u"SELECT * FROM " + table.Name : query);
   data->Open();
+  return data;
+}
 
+void TDADump::BackupRows(const TDumpTable& table, TCustomDADataSet& data, bool withNames, int number,
+                         int count) {
   const auto isMade = [&](const TFieldDesc& column) {
     return std::ranges::find(table.Made, column.ActualName()) != table.Made.end();
   };
-  for (const TFieldDesc* column : data->RecordSet()->Fields())
+  for (const TFieldDesc* column : data.RecordSet()->Fields())
     if (!CanWrite(*column) && !isMade(*column))
       throw Exception(Format(u"A dump cannot hold the values of column %s", column->Name()));
 
-  const TSQLInfo& sqlInfo = data->GetSQLInfo();
+  const TSQLInfo& sqlInfo = data.GetSQLInfo();
   std::vector<TField*> fields;
   String names;
-  for (TField* field : data->Fields()) {
-    const TFieldDesc& column = *data->GetFieldDescByNo(field->FieldNo());
+  for (TField* field : data.Fields()) {
+    const TFieldDesc& column = *data.GetFieldDescByNo(field->FieldNo());
     if (isMade(column)) continue;
     fields.push_back(field);
     const String& name = column.ActualName();  // not its alias
     names += (names.empty() ? u"" : u", ") + (QuoteNames ? sqlInfo.Quote(name) : sqlInfo.QuoteIfNeed(name));
   }
   String prefix = u"INSERT INTO " + table.Name;
-  if (CompleteInsert || !query.empty() || !table.Made.empty()) prefix += u"(" + names + u")";
+  if (CompleteInsert || withNames || !table.Made.empty()) prefix += u"(" + names + u")";
   prefix += u" VALUES (";
-  const int64_t total = data->GetRecordCount();
+  const int64_t total = data.GetRecordCount();
+  const bool hasLobs = std::ranges::any_of(fields, [](TField* field) { return field->IsBlob(); });
   String line, buffer;
   std::vector<TLongValue> longValues;
-  for (int64_t row = 1; !data->Eof(); data->Next(), ++row) {
+  std::vector<TField*> inPieces;
+  for (int64_t row = 1; !data.Eof(); data.Next(), ++row) {
     line = prefix;
     for (TField* field : fields) {
       if (line.size() > prefix.size()) line += u", ";
-      AppendValue(line, *data, *field, buffer, longValues);
+      const StringView begin = hasLobs ? BeginOfPieces(table, data, *field) : StringView();
+      if (!begin.empty()) {
+        line += begin;
+        inPieces.push_back(field);
+      } else {
+        AppendValue(line, data, *field, buffer, longValues);
+      }
     }
     line += u");";
-    Add(longValues.empty() ? line : WithVariables(line, longValues));
+    const bool isPlain = longValues.empty() && inPieces.empty();
+    Add(isPlain ? line : WithVariables(line, longValues, !inPieces.empty()));
     longValues.clear();
+    if (!inPieces.empty()) AddPieces(table, data, inPieces);
+    inPieces.clear();
+    if (hasLobs) RowIsWritten(data);
     if (OnBackupProgress)
       OnBackupProgress(*this, table.Name, number, count, static_cast<int>(row * 100 / std::max(total, row)));
     if (Freed()) Abort();  // the stream may have gone, too
@@ -307,11 +338,11 @@ void TDADump::BackupRows(const TDumpTable& table, const String& query, int numbe
 // --- Restore
 
 void TDADump::Restore() {
-  const String text = SQL.Text();
+  String text = SQL.Text();
   const auto end = static_cast<int64_t>(text.find_last_not_of(u" \t\r\n;/")) + 1;  // of the last statement
   const Own<TDAScript> script = CreateScript();
   script->SetConnection(FConnection);
-  script->Open(text);
+  script->Open(std::move(text));
   RestoreScript(*script, [end](TDAScript& s) {
     return static_cast<int>(std::min<int64_t>((s.Place().EndPos + 1) * 100 / end, 100));
   });
@@ -327,9 +358,12 @@ void TDADump::RestoreFromFile(const String& name) {
 
 namespace {
 
-// The transaction of a restore, and the keys that rest while it runs.
+// The transaction of a restore, and what is changed about the tables while it runs.
 class TRestore {
  public:
+  struct TPutBack {
+    String Restored, Undone, Anyhow;  // statements
+  };
   TRestore(TCustomDAConnection& connection, std::function<void(const String&)> run)
       : FConnection(connection),
         FRun(std::move(run)),
@@ -337,52 +371,50 @@ class TRestore {
     if (FOwnsTransaction) connection.StartTransaction();
     SetSavepoint();
   }
-  void KeyRests(const String& checked, const String& unchecked) {
-    FResting.push_back({checked, unchecked});
-    SetSavepoint();  // the change of the key has ended the transaction
+  void IsChanged(const TPutBack& putBack) {
+    FChanged.push_back(putBack);
+    SetSavepoint();  // to alter a table has ended the transaction
   }
-  void KeyIsBack(const String& statement) {
-    std::erase_if(FResting, [&](const TKey& key) { return key.Checked == Trim(statement); });
+  void IsBack(const String& statement) {
+    std::erase_if(FChanged, [&](const TPutBack& each) { return each.Restored == Trim(statement); });
   }
   void Finish() {
-    PutKeysBack();
+    PutBack(&TPutBack::Restored);
     if (FOwnsTransaction) FConnection.Commit();
   }
   void Undo() {
     Quietly([&] { FOwnsTransaction ? FConnection.Rollback() : FConnection.RollbackToSavepoint(kSavepoint); });
-    PutKeysBack();
+    PutBack(&TPutBack::Undone);
   }
 
  private:
-  struct TKey {
-    String Checked, Unchecked;  // statements that put it back
-  };
   static constexpr const char16_t* kSavepoint = u"TERVAK_RESTORE";
 
   void SetSavepoint() {
     if (!FOwnsTransaction) FConnection.Savepoint(kSavepoint);
   }
-  void PutKeysBack() {
+  void PutBack(String TPutBack::*statement) {
     String missing;
-    for (const TKey& key : std::exchange(FResting, {})) {
+    for (const TPutBack& each : std::exchange(FChanged, {})) {
       try {
         try {
-          FRun(key.Checked);
+          FRun(each.*statement);
         } catch (const EDAError&) {
-          FRun(key.Unchecked);
+          FRun(each.Anyhow);
         }
       } catch (const Exception& error) {
-        missing += u"\r\n" + error.Message() + u"\r\n" + key.Checked;
+        missing += u"\r\n" + error.Message() + u"\r\n" + each.*statement;
       }
     }
     if (!missing.empty())
-      throw Exception(u"Foreign keys are still disabled. Run this to put them back:" + missing);
+      throw Exception(u"The tables are not yet as they were. Run this to put back their keys and numbers:" +
+                      missing);
   }
 
   TCustomDAConnection& FConnection;
   std::function<void(const String&)> FRun;
   bool FOwnsTransaction;
-  std::vector<TKey> FResting;
+  std::vector<TPutBack> FChanged;
 };
 
 }  // namespace
@@ -390,6 +422,10 @@ class TRestore {
 void TDADump::RestoreScript(TDAScript& script, const std::function<int(TDAScript&)>& percent) {
   const InUse session(FConnection);  // handlers may free it
   const TImplicitUse use(FConnection);
+  WithFormats([&] { RunRestore(script, percent); });
+}
+
+void TDADump::RunRestore(TDAScript& script, const std::function<int(TDAScript&)>& percent) {
   TRestore restore(*FConnection, [&](const String& statement) {
     const Own<TDAScript> single = CreateScript();
     single->SetConnection(FConnection);
@@ -402,10 +438,10 @@ void TDADump::RestoreScript(TDAScript& script, const std::function<int(TDAScript
   script.SetDebug(Debug);
   script.AfterExecute = [&](TDAScript& s, const String& sql) {
     if (!std::exchange(failed, false)) {
-      if (const String putBack = PutBackOf(sql, true); !putBack.empty())
-        restore.KeyRests(putBack, PutBackOf(sql, false));
+      if (const String putBack = PutBackOf(sql, pbRestored); !putBack.empty())
+        restore.IsChanged({putBack, PutBackOf(sql, pbUndone), PutBackOf(sql, pbAnyhow)});
       else
-        restore.KeyIsBack(sql);
+        restore.IsBack(sql);
     }
     if (OnRestoreProgress) OnRestoreProgress(*this, percent(s));
     if (!Freed()) return;

@@ -139,12 +139,12 @@ void TOraLob::CheckLocator() const {
         u"without DeferredLobRead");
 }
 
-void TOraLob::ReadLob() {
+void TOraLob::ReadLob(std::optional<uint32_t> knownLength) {
   if (FNeedRead) CheckLocator();
   if (!IsInit()) return;
   const Ref<TOCISvcCtx> svcCtx = Ref(&CheckSvcCtx());
   const TOCISvcCtx::TValueRead breakable(*svcCtx);
-  const uint64_t length = LengthLob();
+  const uint64_t length = knownLength ? *knownLength : LengthLob();
   const bool exact = !IsText() || FIsUnicode;  // the size in bytes is known beforehand
   uint64_t left = length * (FIsUnicode ? 2 : 1);
   FData->Clear();
@@ -190,6 +190,22 @@ void TOraLob::ReadPieces(const std::function<void(StringView)>& take) {
     carried = offset <= length && (piece.back() & 0xFC00) == 0xD800;
     take(StringView(piece).substr(0, piece.size() - carried));
     piece[0] = piece.back();
+  }
+}
+
+void TOraLob::ReadBytePieces(const std::function<void(std::span<const uint8_t>)>& take) {
+  if (!FNeedRead || IsRollbackUsed() || MayBeCompressed) return take(GetAsBytes());
+  CheckLocator();
+  const Ref<TOCISvcCtx> svcCtx = Ref(&CheckSvcCtx());
+  const TOCISvcCtx::TValueRead breakable(*svcCtx);
+  const uint32_t length = LengthLob();
+  Bytes piece(std::min<uint32_t>(length, 256 << 10));
+  for (uint32_t done = 0; done < length;) {
+    uint64_t count = std::min<uint64_t>(piece.size(), length - done);
+    ReadPiece(count, done + 1, piece.data(), static_cast<uint32_t>(count), OCI_ONE_PIECE, Charset());
+    if (count == 0) throw Exception(u"The large value has become shorter while it was read");
+    done += static_cast<uint32_t>(count);
+    take(std::span(piece).first(count));
   }
 }
 

@@ -36,10 +36,12 @@ class TOraLob : public TCompressedBlob, public TOraValue {
   uint32_t LengthLob();  // on the server, in characters or bytes
 
   void CreateTemporary(TLobType type);  // an empty one, which the session keeps until it is freed
-  void ReadLob();                       // the whole value into memory
-  void WriteLob();                      // the value in memory to the server
+  // The whole value into memory. `length`: what LengthLob has said, else it is asked.
+  void ReadLob(std::optional<uint32_t> length = {});
+  void WriteLob();  // the value in memory to the server
   // The text in pieces that end between characters. What is still to be read is not kept.
   void ReadPieces(const std::function<void(StringView)>& take);
+  void ReadBytePieces(const std::function<void(std::span<const uint8_t>)>& take);  // the same for bytes
 
   bool MayBeCompressed = false;  // on the server: then it is read as a whole, also for its size
 

@@ -136,4 +136,12 @@ std::vector<String> TDataOperator::GetMadeColumns(const TTableName& table) {
   return names;
 }
 
+String TDataOperator::GetIdentity(const TTableName& table) {
+  String name;
+  ForEachIdentity(Connection, SqlLiteral(table.DictionaryOwner()), [&](const std::vector<String>& column) {
+    if (column[1] == table.DictionaryTable()) name = column[2];
+  });
+  return name;
+}
+
 }  // namespace tervak

@@ -43,8 +43,9 @@ class TDataOperator {
     String TimeModel(const String& dateModel, const String& timeStampModel) const;
   };
   std::vector<TColumnType> GetColumnTypes(const TTableName& table);
-  // The names of those whose values the database makes itself: nothing can be loaded into them.
+  // The names of those whose values the database computes: nothing can be loaded into them.
   std::vector<String> GetMadeColumns(const TTableName& table);
+  String GetIdentity(const TTableName& table);  // the column GENERATED ALWAYS AS IDENTITY, or ""
 
  private:
   friend class Made<TDataOperator>;

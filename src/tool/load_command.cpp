@@ -14,6 +14,7 @@
 #include "tervak/tool/line_splitter.h"
 #include "tervak/tool/load_statement.h"
 #include "tervak/tool/task.h"
+#include "tervak/universal/ora_session_formats.h"
 
 namespace tervak {
 namespace {
@@ -63,6 +64,8 @@ class TSqlLoader {
 
  private:
   void ChooseColumns(TBlockTextReader& reader);
+  void TakeNumbers();
+  void NumberAgain();
   void Prepare();
 
   bool LoadLines();
@@ -104,6 +107,7 @@ class TSqlLoader {
   int64_t FLineNo = 0;  // of the last one read, without the header
   int FErrors = 0;
   int64_t FInserted = 0, FCommitted = 0;  // lines
+  std::optional<TLoadColumn> FNumbered;   // by the database, but not while this loads
   bool FCommitting = false;
 };
 
@@ -113,6 +117,37 @@ void TSqlLoader::ChooseColumns(TBlockTextReader& reader) {
   if (!reader.NextBytes(line)) line = {};
   while (!line.empty() && static_cast<uint8_t>(line.back()) <= 32) line.remove_suffix(1);
   FStatement.ChooseColumns(&FSplitter.Split(line));
+}
+
+// Rows keep the numbers that they have in the file: others may refer to them.
+void TSqlLoader::TakeNumbers() {
+  TLoadColumn* const column = FStatement.Identity();
+  if (!column) return;
+  try {
+    FData.Run(FStatement.IdentitySql(*column, kTakesNumbersOrNulls));
+    FNumbered = *column;
+  } catch (const EDAError& error) {
+    constexpr int kNoRight = 1031;
+    if (error.ErrorCode != kNoRight) throw;
+    FCommand.Log(
+        Format(u"Column %s gets new numbers: to load those of the file takes the right to alter the "
+               u"table.",
+               column->Name));
+    FColumns.erase(FColumns.begin() + (column - FColumns.data()));
+  }
+}
+
+void TSqlLoader::NumberAgain() {
+  if (!FNumbered) return;
+  const String sql = FStatement.IdentitySql(*FNumbered, FCommitted > 0 ? kNumbersOnwards : kNumbersAlways);
+  try {
+    FData.Run(sql);
+  } catch (const Exception& error) {
+    Quietly([&] {
+      FCommand.Log(error.Message());
+      FCommand.Log(u"Column " + FNumbered->Name + u" is not yet as it was. Run this: " + sql + u";");
+    });
+  }
 }
 
 void TSqlLoader::Prepare() {
@@ -148,6 +183,8 @@ bool TSqlLoader::Run() {
       };
   bool loaded = false;
   try {
+    const TSessionFormats formats(FData.Connection);
+    const Finally numberAgain([&] { NumberAgain(); });  // which commits, so nothing may be left to take back
     const Finally restore([&] {
       Quietly([&] {
         if (FData.Connection.GetInTransaction()) FData.Connection.Rollback();
@@ -176,6 +213,7 @@ bool TSqlLoader::LoadLines() {
   if (reader.IsUtf16())
     throw Exception(u"The data file is UTF-16 text; load reads text in the system's code page.");
   ChooseColumns(reader);
+  TakeNumbers();
   reader.BeforeRead = [&] { SendBatch(); };
   if (IsRegularFile(FBadFile)) DeleteFile(FBadFile);
   const int skipped = FHeader ? 1 : 0;
@@ -298,10 +336,10 @@ void TSqlLoader::SendBatch() {
 }
 
 void TSqlLoader::SendAlone(AnsiView line) {
-  if (FAloneSql != FSql) {
+  if (const String sql = FStatement.Sql(&FSplitter.Fields()); FAloneSql != sql) {
     FAlone.SetConnection(&FData.Connection);
     FAlone.SetAutoCommit(false);
-    FAlone.SetSQL(FAloneSql = FSql);
+    FAlone.SetSQL(FAloneSql = sql);
   }
   try {
     for (const TLoadColumn& column : FColumns)

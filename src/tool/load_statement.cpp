@@ -12,9 +12,10 @@ struct TLongValues {
   size_t InBatch;
   TFieldType Type;
 };
-constexpr TLongValues kLongValues[] = {{u"CLOB", 32767, ftOraClob}, {u"NCLOB", 32767, ftOraClob},
-                                       {u"LONG", 32767, ftMemo},    {u"BLOB", 4000, ftOraBlob},
-                                       {u"LONG RAW", 4000, ftBlob}, {u"", 4000, ftString}};
+constexpr TLongValues kLongValues[] = {{u"CLOB", 32767, ftOraClob},   {u"NCLOB", 32767, ftOraClob},
+                                       {u"XMLTYPE", 4000, ftOraClob}, {u"LONG", 32767, ftMemo},
+                                       {u"BLOB", 4000, ftOraBlob},    {u"LONG RAW", 4000, ftBlob},
+                                       {u"", 4000, ftString}};
 
 const TLongValues& LongValuesOf(const String& columnType) {
   for (const TLongValues& row : kLongValues)
@@ -98,9 +99,16 @@ void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
   }
 }
 
-String TLoadStatement::ValueSql(const TLoadColumn& column) const {
+TLoadColumn* TLoadStatement::Identity() {
+  const String name = TDataOperator::GetInstance().GetIdentity(FTable);
+  const auto found = std::ranges::find_if(Columns, [&](auto& c) { return AnsiSameText(c.Name, name); });
+  return found == Columns.end() ? nullptr : &*found;
+}
+
+String TLoadStatement::ValueSql(const TLoadColumn& column, bool isLong) const {
   const TDataOperator::TColumnType type{column.Name, column.Type};
   const String bind = u":" + column.Bind;
+  if (isLong && column.Type == u"XMLTYPE") return u"XMLTYPE(" + bind + u")";
   const bool isDate = column.Type == u"DATE";
   String model = type.TimeModel(FDateFormat, FTimestampFormat);
   bool zone = type.HasZone();
@@ -116,10 +124,10 @@ String TLoadStatement::ValueSql(const TLoadColumn& column) const {
   return String(function) + bind + u"," + SqlLiteral(model) + u")";
 }
 
-String TLoadStatement::Sql() const {
+String TLoadStatement::Sql(const std::vector<AnsiView>* alone) const {
   String names, values, key;
   for (const TLoadColumn& column : Columns) {
-    const String value = ValueSql(column);
+    const String value = ValueSql(column, alone && (*alone)[column.Field].size() > column.LongestInBatch);
     if (!names.empty()) names += u',', values += u',';
     names += column.Sql;
     values += value;

@@ -5,6 +5,7 @@
 #include "tervak/components/params.h"
 #include "tervak/tool/data_operator.h"
 #include "tervak/tool/task.h"
+#include "tervak/universal/ora_dictionary.h"
 
 namespace tervak {
 
@@ -51,11 +52,18 @@ class TLoadStatement {
   size_t FieldCount = 0;  // that a line has: those of columns that take no values are passed over
 
   // An insert; with an update key a block that first deletes the rows which carry the line's key.
-  String Sql() const;
+  // `alone`: the fields of a line that is too long for a batch.
+  String Sql(const std::vector<AnsiView>* alone = nullptr) const;
   String DeleteAllSql() const { return u"delete from " + FTableSql; }
 
+  // The column among them that the database numbers, or null. It takes values only while it is altered.
+  TLoadColumn* Identity();
+  String IdentitySql(const TLoadColumn& column, StringView kind) const {  // see ora_dictionary.h
+    return tervak::IdentitySql(FTableSql, column.Sql, kind);
+  }
+
  private:
-  String ValueSql(const TLoadColumn& column) const;
+  String ValueSql(const TLoadColumn& column, bool isLong) const;
 
   TTableName FTable;
   String FTableSql, FUpdateKey, FDateFormat, FTimestampFormat;

@@ -19,18 +19,32 @@ void ForEachRow(TCustomDAConnection& connection, const String& sql,
 
 void ForEachMadeColumn(TCustomDAConnection& connection, const String& owners,
                        const std::function<void(const std::vector<String>&)>& take) {
-  const String columns = u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.",
-               ofOwners = u" AND OWNER IN (" + owners + u")";
-  ForEachRow(connection,
-             columns + u"ALL_TAB_COLS WHERE VIRTUAL_COLUMN = 'YES' AND HIDDEN_COLUMN = 'NO'" + ofOwners,
-             take);
+  // Columns of XMLTYPE are virtual, too: their text lies in a hidden one.
+  ForEachRow(
+      connection,
+      u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.ALL_TAB_COLS WHERE VIRTUAL_COLUMN = 'YES' AND "
+      u"HIDDEN_COLUMN = 'NO' AND DEFAULT_LENGTH IS NOT NULL AND DATA_TYPE <> 'XMLTYPE' AND OWNER IN (" +
+          owners + u")",
+      take);
+}
+
+void ForEachIdentity(TCustomDAConnection& connection, const String& owners,
+                     const std::function<void(const std::vector<String>&)>& take) {
   try {
-    ForEachRow(connection, columns + u"ALL_TAB_IDENTITY_COLS WHERE GENERATION_TYPE = 'ALWAYS'" + ofOwners,
-               take);
+    ForEachRow(
+        connection,
+        u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.ALL_TAB_IDENTITY_COLS WHERE GENERATION_TYPE = "
+        u"'ALWAYS' AND OWNER IN (" +
+            owners + u")",
+        take);
   } catch (const EDAError& error) {
     constexpr int kNoSuchView = 942;  // before 12.1
     if (error.ErrorCode != kNoSuchView) throw;
   }
+}
+
+String IdentitySql(const String& table, const String& column, StringView kind) {
+  return u"ALTER TABLE " + table + u" MODIFY (" + column + u" " + String(kind) + u")";
 }
 
 }  // namespace tervak

@@ -8,10 +8,12 @@
 #include "tervak/oracle/oci_record_set.h"
 #include "tervak/oracle/oci_sql_info.h"
 #include "tervak/oracle/ora_data_types.h"
+#include "tervak/oracle/ora_lob.h"
 #include "tervak/oracle/ora_properties.h"
 #include "tervak/runtime/hex.h"
 #include "tervak/runtime/scoped_value.h"
 #include "tervak/universal/ora_dictionary.h"
+#include "tervak/universal/ora_session_formats.h"
 #include "tervak/universal/script.h"
 
 namespace tervak {
@@ -25,7 +27,8 @@ bool TOraDump::CanWrite(const TFieldDesc& column) const {
 }
 
 String TOraDump::GetHeader() {
-  return u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"
+  return u"ALTER SESSION SET NLS_CALENDAR = 'GREGORIAN';\r\n"
+         u"ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS';\r\n"
          u"ALTER SESSION SET NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF';\r\n"
          u"ALTER SESSION SET NLS_TIMESTAMP_TZ_FORMAT = 'YYYY-MM-DD HH24:MI:SSXFF TZH:TZM';\r\n"
          u"ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,';\r\n";
@@ -83,6 +86,7 @@ String WithShortFraction(StringView time) {
 void TOraDump::PrepareQuery(TCustomDADataSet& data) {
   for (const int exactText : {prTimeStampAsString, prLocalTimeOffset})
     data.Statement().Command()->SetProp(exactText, true);
+  data.RecordSet()->SetProp(prDeferredLobRead, true);
 }
 
 bool TOraDump::IsTooLong(StringView text, const TCRFieldDesc& column) const {
@@ -107,35 +111,140 @@ void TOraDump::AppendText(String& line, StringView text, const TCRFieldDesc& col
   }
 }
 
-// A PL/SQL block, whose literals take up to 32767 bytes.
-String TOraDump::WithVariables(const String& insert, const std::vector<TLongValue>& values) const {
-  String declare = u"DECLARE\r\n", block = u"BEGIN\r\n";
+String TOraDump::OfVariable(const String& name, const TCRFieldDesc& column) const {
+  return column.SubDataType() == dtXML ? u"XMLTYPE(" + name + u")" : name;
+}
+
+namespace {
+
+StringView LobTypeOf(const TCRFieldDesc& column, bool isText) {
+  return column.National ? u"NCLOB" : isText ? u"CLOB" : u"BLOB";
+}
+
+void AppendToVariable(String& block, const String& name, std::span<const uint8_t> bytes) {
+  while (!bytes.empty()) {
+    const auto piece = bytes.first(std::min<size_t>(bytes.size(), 16000));
+    bytes = bytes.subspan(piece.size());
+    block += u"  DBMS_LOB.WRITEAPPEND(" + name + u", " + IntToStr(piece.size()) + u", HEXTORAW('";
+    AppendHex(block, piece);
+    block += u"'));\r\n";
+  }
+}
+
+}  // namespace
+
+void TOraDump::AppendToVariable(String& block, const String& name, StringView text,
+                                const TCRFieldDesc& column) const {
+  while (!text.empty()) {
+    const StringView piece = Piece(text);
+    text.remove_prefix(piece.size());
+    block += u"  DBMS_LOB.APPEND(" + name + u", TO_" + String(LobTypeOf(column, true)) + u"(";
+    AppendText(block, piece, column);
+    block += u"));\r\n";
+  }
+}
+
+// A PL/SQL block, whose literals take up to 32767 bytes. The row that pieces follow for is where the session's action
+// says: no key is needed to find it, and triggers may change what is inserted.
+String TOraDump::WithVariables(const String& insert, const std::vector<TLongValue>& values,
+                               bool piecesFollow) const {
+  String declare = u"DECLARE\r\n", block = u"BEGIN\r\n", end = u"  " + insert + u"\r\n";
+  if (piecesFollow) {
+    declare += u"  PLACE ROWID;\r\n";
+    block += u"  DBMS_APPLICATION_INFO.SET_ACTION(NULL);\r\n";
+    end.insert(end.rfind(u';'), u" RETURNING ROWID INTO PLACE");
+    end += u"  DBMS_APPLICATION_INFO.SET_ACTION(ROWIDTOCHAR(PLACE));\r\n";
+  }
   for (size_t i = 0; i < values.size(); ++i) {
     const String name = u"LONG" + IntToStr(i + 1);
     const TCRFieldDesc& column = *values[i].Column;
     const Variant& value = values[i].Value;
-    const bool isText = value.IsStr();
-    const String type = column.National ? u"NCLOB" : isText ? u"CLOB" : u"BLOB";
-    declare += u"  " + name + u" " + type + u";\r\n";
+    declare += u"  " + name + u" " + String(LobTypeOf(column, value.IsStr())) + u";\r\n";
     block += u"  DBMS_LOB.CREATETEMPORARY(" + name + u", TRUE);\r\n";
-    const String text = isText ? value.ToString() : String();
-    const Bytes bytes = isText ? Bytes() : value.ByteArray();
-    for (StringView rest = text; !rest.empty();) {
-      const StringView piece = Piece(rest);
-      rest.remove_prefix(piece.size());
-      block += u"  DBMS_LOB.APPEND(" + name + u", TO_" + type + u"(";
-      AppendText(block, piece, column);
-      block += u"));\r\n";
-    }
-    for (std::span<const uint8_t> rest = bytes; !rest.empty();) {
-      const auto piece = rest.first(std::min<size_t>(rest.size(), 16000));
-      rest = rest.subspan(piece.size());
-      block += u"  DBMS_LOB.WRITEAPPEND(" + name + u", " + IntToStr(piece.size()) + u", HEXTORAW('";
-      AppendHex(block, piece);
-      block += u"'));\r\n";
-    }
+    if (value.IsStr())
+      AppendToVariable(block, name, value.ToString(), column);
+    else
+      tervak::AppendToVariable(block, name, value.ByteArray());
   }
-  return declare + block + u"  " + insert + u"\r\nEND;\r\n/";
+  return declare + block + end + u"END;\r\n/";
+}
+
+// --- Values in pieces
+
+static TOraLob* LobOf(TCustomDADataSet& data, const TField& field) {
+  return field.IsBlob() ? dynamic_cast<TOraLob*>(data.GetBlob(field)) : nullptr;
+}
+
+StringView TOraDump::BeginOfPieces(const TDumpTable& table, TCustomDADataSet& data, TField& field) {
+  TOraLob* const lob = LobOf(data, field);
+  if (!lob || !lob->NeedsRead() || lob->MayBeCompressed) return {};
+  constexpr uint32_t kLongest = 256 << 10;  // of a value that goes with its row, in characters or bytes
+  const auto& column = static_cast<const TCRFieldDesc&>(*data.GetFieldDescByNo(field.FieldNo()));
+  return data.WithValues([&]() -> StringView {
+    const uint32_t length = lob->LengthLob();
+    if (length > kLongest && TakesPieces(table, column)) return EmptyLob(column.DataType() != dtOraBlob);
+    lob->ReadLob(length);
+    return {};
+  });
+}
+
+// Not where the server looks at the value while the row is inserted, and not where a row has no fixed place.
+bool TOraDump::TakesPieces(const TDumpTable& table, const TCRFieldDesc& column) {
+  const String& name = column.ActualName();
+  const auto [known, isNew] = FTakesPieces.try_emplace({table.Name, name}, false);
+  if (!isNew || table.DictionaryName.second.empty()) return known->second;
+  const String ofTable = u"OWNER = " + QuotedStr(table.DictionaryName.first) + u" AND TABLE_NAME = " +
+                         QuotedStr(table.DictionaryName.second);
+  const auto mentions = [word = AnsiUpperCase(name)](const String& code) {
+    return AnsiUpperCase(code).find(word) != String::npos;
+  };
+  bool isHeap = false, isWatched = false;
+  ForEachRow(*Connection(), u"SELECT 1 FROM SYS.ALL_TABLES WHERE IOT_TYPE IS NULL AND " + ofTable,
+             [&](const std::vector<String>&) { isHeap = true; });
+  ForEachRow(
+      *Connection(),
+      u"SELECT C.SEARCH_CONDITION FROM SYS.ALL_CONSTRAINTS C WHERE C.CONSTRAINT_TYPE = 'C' AND " + ofTable,
+      [&](const std::vector<String>& row) {
+        isWatched |= mentions(row[0]) && row[0] != u"\"" + name + u"\" IS NOT NULL";
+      });
+  ForEachRow(*Connection(), u"SELECT TRIGGER_BODY FROM SYS.ALL_TRIGGERS WHERE TABLE_" + ofTable,
+             [&](const std::vector<String>& row) { isWatched |= mentions(row[0]); });
+  return known->second = isHeap && !isWatched;
+}
+
+void TOraDump::AddPieces(const TDumpTable& table, TCustomDADataSet& data,
+                         const std::vector<TField*>& fields) {
+  String block;
+  for (TField* const field : fields) {
+    const auto& column = static_cast<const TCRFieldDesc&>(*data.GetFieldDescByNo(field->FieldNo()));
+    const bool isText = column.DataType() != dtOraBlob;
+    const String begin = u"DECLARE\r\n  LONG1 " + String(LobTypeOf(column, isText)) +
+                         u";\r\nBEGIN\r\n  SELECT " + OracleSQLInfo().QuoteIfNeed(column.ActualName()) +
+                         u" INTO LONG1 FROM " + table.Name +
+                         u" WHERE ROWID = CHARTOROWID(SYS_CONTEXT('USERENV', 'ACTION')) FOR UPDATE;\r\n";
+    const auto add = [&](auto&& append) {
+      block = begin;
+      append();
+      Add(block += u"END;\r\n/");
+    };
+    data.WithValues([&] {
+      if (isText)
+        LobOf(data, *field)->ReadPieces([&](StringView piece) {
+          add([&] { AppendToVariable(block, u"LONG1", piece, column); });
+        });
+      else
+        LobOf(data, *field)->ReadBytePieces([&](std::span<const uint8_t> piece) {
+          add([&] { tervak::AppendToVariable(block, u"LONG1", piece); });
+        });
+    });
+  }
+  Add(u"BEGIN\r\n  DBMS_APPLICATION_INFO.SET_ACTION(NULL);\r\nEND;\r\n/");
+}
+
+// Rows come in blocks, which would else keep all their values.
+void TOraDump::RowIsWritten(TCustomDADataSet& data) {
+  for (TField* const field : data.Fields())
+    if (TOraLob* const lob = LobOf(data, *field)) lob->ForgetValue();
 }
 
 // The session's formats, which the header sets, have no sign, and no zone without a fraction.
@@ -152,14 +261,16 @@ void TOraDump::AppendTime(String& line, StringView text) const {
 }
 
 // What no NUMBER can be needs the form of a BINARY_DOUBLE.
-void TOraDump::AppendReal(String& line, double value) const {
+void TOraDump::AppendReal(String& line, double value, const TCRFieldDesc& column) const {
   if (std::isnan(value)) {
     line += u"BINARY_DOUBLE_NAN";
   } else if (std::isinf(value)) {
     line += value > 0 ? u"BINARY_DOUBLE_INFINITY" : u"-BINARY_DOUBLE_INFINITY";
   } else {
-    TDADump::AppendReal(line, value);
-    if (value != 0 && (std::fabs(value) >= 1e125 || std::fabs(value) < 1e-125)) line += u'd';
+    TDADump::AppendReal(line, value, column);
+    const int type = static_cast<const TOCIFieldDesc&>(column).DBType;
+    const bool isBinary = type == odBinaryFloat || type == odBinaryDouble;
+    if (isBinary && value != 0 && (std::fabs(value) >= 1e125 || std::fabs(value) < 1e-125)) line += u'd';
   }
 }
 
@@ -208,19 +319,40 @@ struct TKeyText {
   }
 };
 
-constexpr StringView kRest = u"DISABLE";
+constexpr StringView kRest = u"DISABLE", kCurrentSchema = u"SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')";
+
+// Alters the identity column of a table, if it is one where the dump is restored.
+String AlterIdentity(const String& owner, const String& table, const String& tableSql, const String& column,
+                     StringView kind) {
+  return u"DECLARE\r\n  REFUSED EXCEPTION;\r\n  PRAGMA EXCEPTION_INIT(REFUSED, -1031);\r\nBEGIN\r\n"
+         u"  FOR NUMBERED IN (SELECT COLUMN_NAME FROM SYS.ALL_TAB_IDENTITY_COLS WHERE OWNER = " +
+         owner + u" AND TABLE_NAME = " + QuotedStr(table) + u" AND COLUMN_NAME = " + QuotedStr(column) +
+         u") LOOP\r\n    EXECUTE IMMEDIATE " +
+         QuotedStr(IdentitySql(tableSql, OracleSQLInfo().QuoteIfNeed(column), kind)) +
+         u";\r\n  END LOOP;\r\nEXCEPTION\r\n  WHEN REFUSED THEN\r\n    RAISE_APPLICATION_ERROR(-20000, " +
+         QuotedStr(u"To keep the numbers of column " + column + u" takes the right to alter table " +
+                   tableSql) +
+         u");\r\nEND;\r\n/";
+}
 
 }  // namespace
 
-String TOraDump::PutBackOf(StringView sql, bool checked) const {
+String TOraDump::PutBackOf(StringView sql, TPutBack putBack) const {
+  const auto with = [&](size_t at, StringView old, StringView now) {
+    return Trim(String(sql.substr(0, at)) + String(now) + String(sql.substr(at + old.size())));
+  };
+  if (sql.starts_with(u"DECLARE\r\n  REFUSED EXCEPTION;")) {
+    const size_t at = sql.find(kTakesNumbers);
+    return at == sql.npos ? String()
+                          : with(at, kTakesNumbers, putBack == pbRestored ? kNumbersOnwards : kNumbersAlways);
+  }
   if (!sql.starts_with(u"BEGIN")) return {};
-  const size_t change = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");
-  if (change == sql.npos) return {};
-  return Trim(String(sql.substr(0, change)) + (checked ? u"ENABLE" : u"ENABLE NOVALIDATE") +
-              String(sql.substr(change + kRest.size())));
+  const size_t at = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");
+  return at == sql.npos ? String() : with(at, kRest, putBack == pbAnyhow ? u"ENABLE NOVALIDATE" : u"ENABLE");
 }
 
 std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTable>& tables) {
+  FTakesPieces.clear();
   const TSQLInfo& names = OracleSQLInfo();
   String current;
   ForEachRow(*Connection(), u"SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM SYS.DUAL",
@@ -232,7 +364,8 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
     names.SplitObjectName(tables[i].Name, parts);
     if (!parts.DBLink.empty()) continue;
     const String owner = parts.Schema.empty() ? current : names.UnQuote(parts.Schema);
-    numbers[{owner, names.UnQuote(parts.Name)}] = i;
+    tables[i].DictionaryName = {owner, names.UnQuote(parts.Name)};
+    numbers[tables[i].DictionaryName] = i;
     owners.insert(QuotedStr(owner));
   }
   if (owners.empty()) return {};
@@ -245,6 +378,20 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
 
   ForEachMadeColumn(*Connection(), list, [&](const std::vector<String>& row) {
     if (const size_t table = find(row[0], row[1]); table != kOutside) tables[table].Made.push_back(row[2]);
+  });
+  ForEachIdentity(*Connection(), list, [&](const std::vector<String>& row) {
+    const size_t found = find(row[0], row[1]);
+    if (found == kOutside) return;
+    TDumpTable& table = tables[found];
+    TSQLObjectInfo parts;
+    names.SplitObjectName(table.Name, parts);
+    const String owner = parts.Schema.empty() ? String(kCurrentSchema) : QuotedStr(row[0]);
+    const auto alter = [&](StringView kind) {
+      return AlterIdentity(owner, row[1], table.Name, row[2], kind);
+    };
+    table.Numbered = row[2];
+    table.TakeNumbers = alter(kTakesNumbers);
+    table.NumberAgain = alter(kNumbersOnwards);
   });
 
   struct TKey : TForeignKey {
@@ -266,7 +413,7 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
                key.Child = find(row[0], row[2]);
                key.Parent = parent;
                const bool isOwn = row[0] == current;
-               key.Text.Owner = isOwn ? u"SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')" : QuotedStr(row[0]);
+               key.Text.Owner = isOwn ? String(kCurrentSchema) : QuotedStr(row[0]);
                key.Text.Table = row[2];
                key.Text.Child =
                    (isOwn ? String() : names.QuoteIfNeed(row[0]) + u".") + names.QuoteIfNeed(row[2]);
@@ -279,6 +426,11 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
     result.push_back(
         {key.Child, key.Parent, key.Text.Alter(kRest), key.Text.Check(), key.Text.Alter(u"ENABLE")});
   return result;
+}
+
+void TOraDump::WithFormats(const std::function<void()>& body) {
+  const TSessionFormats formats(*Connection());
+  body();
 }
 
 void TOraDump::WithSession(const std::function<void()>& body) {

@@ -166,11 +166,48 @@ TEST_F(SessionTest, EveryColumnGetsItsOwnField) {
       "create table t (p3 number, p1 number, \"SIZE\" number, id number generated always as identity, \"1\" "
       "number, "
       "c char(2) not null, s number generated always as (p1 + p3) virtual)");
-  Write("in", "1,2,3,99,4, ,99\n5,6,7,99,8,x,99\n");
+  Write("in", "1,2,3,98,4, ,99\n5,6,7,99,8,x,99\n");
   Run({"load table=t delimiter=, datafile=" + File("in") + ";",
        "unload table=t datafile=" + File("out") + ";"});
   EXPECT_THAT(Written, HasSubstr("Load succeeded."));
-  EXPECT_EQ(Read("out"), "1,2,3,1,4, ,3\r\n5,6,7,2,8,x,11");
+  EXPECT_EQ(Read("out"), "1,2,3,98,4, ,3\r\n5,6,7,99,8,x,11");
+
+  // The database numbers the rows again; a table that may not be altered does so all the time.
+  Server.Execute("insert into t (p1, c) values (8, 'y')");
+  EXPECT_THAT(Select("id from t where p1 = 8"), HasSubstr("\n100 "));
+  EXPECT_THAT(Run({"insert into t (id, c) values (1, 'z');"}), HasSubstr("ORA-32795"));
+  Write("in", "p1,id,c\n9,7,z\n");
+  Run({"connect hr/hr@" + Server.Address() + ";",
+       "load table=scott.t header=y delimiter=, datafile=" + File("in") + ";"});
+  EXPECT_THAT(Written, HasSubstr("gets new numbers"));
+  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
+  EXPECT_THAT(Select("id from scott.t where p1 = 9"), HasSubstr("\n101 "));
+}
+
+TEST_F(SessionTest, LoadsByTheGregorianCalendar) {
+  Server.Execute(
+      "create table t (d date, calendar varchar2(20) default nls_value('NLS_CALENDAR'), mark varchar2(2) "
+      "default "
+      "nls_value('NLS_NUMERIC_CHARACTERS'))");
+  Write("in", "d\n2024-02-29\nwrong\n");
+  Run(
+      {"alter session set nls_calendar = 'Thai Buddha' nls_numeric_characters = ',.' nls_date_format = "
+       "'DD/MM';",
+       "load table=t header=y delimiter=, datafile=" + File("in") + ";", "select calendar || mark m from t;",
+       "select nls_value('NLS_CALENDAR') || nls_value('NLS_NUMERIC_CHARACTERS') || "
+       "nls_value('NLS_DATE_FORMAT') f "
+       "from dual;"});
+  EXPECT_THAT(Written, HasSubstr("GREGORIAN.,"));
+  EXPECT_THAT(Written, HasSubstr("Thai Buddha,.DD/MM"));
+}
+
+TEST_F(SessionTest, XmlLoadsBackUnchanged) {
+  Server.Execute("create table t (id number, doc xmltype)");
+  Write("in", "1,<a/>\n2,\n3,<a>" + AnsiString(40000, 'x') + "</a>\n4,<b/>\n");
+  Run({"load table=t delimiter=, datafile=" + File("in") + ";",
+       "unload table=t exportclob=y datafile=" + File("out") + ";"});
+  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
+  EXPECT_EQ(StringReplace(FromUtf8(Read("out")), u"\r", u"") + u"\n", FromUtf8(Read("in")));
 }
 
 TEST_F(SessionTest, LocalTimesAreTheSameMomentElsewhere) {

@@ -46,8 +46,7 @@ class DumpOfKeys : public DumpTest {
   }
   String All() {
     return Rows(u"select * from worker order by id") + u"|" + Rows(u"select * from unit order by id") + u"|" +
-           Rows(u"select who, \"DATE\", twice from \"Note\"") + u"|" +
-           Rows(u"select count(*) from emp, dept");
+           Rows(u"select * from \"Note\"") + u"|" + Rows(u"select count(*) from emp, dept");
   }
 };
 
@@ -108,6 +107,48 @@ TEST_F(DumpOfKeys, KeepsToATransactionOfTheApplication) {
   EXPECT_EQ(Rows(u"select count(*) from dept where loc = 'HERE'"), u"0");
 }
 
+// Columns that the database numbers keep their numbers, as other tables may refer to them.
+TEST_F(DumpTest, KeepsTheNumbersOfIdentities) {
+  Connection.SetServer(FromUtf8(OwnServer.Address()));
+  Run({u"create table ticket (id number generated always as identity primary key, name varchar2(10))",
+       u"create table guest (ticket number references ticket)", u"insert into ticket (name) values ('gone')",
+       u"insert into ticket (name) values ('a')", u"delete from ticket where id = 1",
+       u"insert into guest values (2)"});
+  const String insert = u"insert into ticket (id, name) values (7, 'x')";
+  const auto all = [&] { return Rows(u"select * from ticket") + u"|" + Rows(u"select * from guest"); };
+  Dump.TableNames.SetText(u"ticket\nguest");
+  Dump.Backup();
+  const String text = Dump.SQL.Text();
+  Dump.Restore();
+  EXPECT_EQ(all(), u"2,a|2");
+  EXPECT_NE(MessageOf([&] { Run({insert}); }).find(u"ORA-32795"), String::npos);
+
+  // A restore that fails leaves the column, and the next number.
+  Run({u"insert into ticket (name) values ('b')", u"delete from ticket where name = 'b'"});
+  Dump.SQL.SetText(StringReplace(text, u"'a'", u"'a name that is too long'"));
+  EXPECT_THROW(Dump.Restore(), EUniError);
+  EXPECT_EQ(all(), u"2,a|2");
+  EXPECT_NE(MessageOf([&] { Run({insert}); }).find(u"ORA-32795"), String::npos);
+  Run({u"insert into ticket (name) values ('c')"});
+  EXPECT_EQ(Rows(u"select id from ticket where name = 'c'"), u"4");
+
+  // Somebody else may change the rows, but not the table.
+  Dump.TableNames.SetText(u"scott.ticket");
+  Dump.Backup();
+  Connection.Disconnect();
+  Connection.SetUsername(u"hr");
+  Connection.SetPassword(u"hr");
+  EXPECT_NE(MessageOf([&] { Dump.Restore(); }).find(u"takes the right to alter table SCOTT.TICKET"),
+            String::npos);
+  EXPECT_EQ(Rows(u"select count(*) from scott.ticket"), u"2");
+
+  // Rows without the numbers need no such right.
+  Dump.AddDrop = false;
+  Dump.BackupQuery(u"select name from scott.ticket where id = 2");
+  Dump.Restore();
+  EXPECT_EQ(Rows(u"select id, name from scott.ticket order by id"), u"2,a;4,c;5,a");
+}
+
 TEST_F(DumpTest, KeepsValuesOfEveryType) {
   Connection.SetServer(FromUtf8(OwnServer.Address()));
   Run({u"alter session set time_zone = 'Europe/Berlin'",
@@ -141,6 +182,50 @@ TEST_F(DumpTest, KeepsValuesOfEveryType) {
   Dump.Restore();
   EXPECT_EQ(Rows(all), before);
   EXPECT_EQ(Rows(u"select count(*) from \"all.of it\" where b is not null and c is not null"), u"1");
+}
+
+TEST_F(DumpTest, LeavesTheFormatsOfTheSession) {
+  Connection.SetServer(FromUtf8(OwnServer.Address()));
+  Run(
+      {u"create table moments (id number primary key, d date, calendar varchar2(20) default "
+       u"nls_value('NLS_CALENDAR'))",
+       u"insert into moments (id, d) values (1, date '2024-02-29')",
+       u"alter session set nls_calendar = 'Thai Buddha' nls_numeric_characters = ',.' nls_date_format = "
+       u"'DD/MM/YYYY' "
+       u"nls_timestamp_format = 'DD/MM/YYYY HH24:MI'"});
+  const String formats = u"select value from nls_session_parameters order by parameter",
+               before = Rows(formats);
+  for (const bool header : {true, false}) {
+    Dump.GenerateHeader = header;
+    Dump.BackupQuery(u"select id, d from moments");
+    EXPECT_EQ(Rows(formats), before);
+    if (!header) Dump.SQL.SetText(StringReplace(Dump.SQL.Text(), u"2024-02-29 00:00:00", u"29/02/2024"));
+    Dump.Restore();
+    EXPECT_EQ(Rows(u"select to_char(d, 'YYYY'), calendar from moments"), u"2024,GREGORIAN");
+    EXPECT_EQ(Rows(formats), before);
+  }
+  Dump.SQL.Add(u"insert into nowhere values (1);");
+  EXPECT_THROW(Dump.Restore(), EUniError);
+  EXPECT_EQ(Rows(formats), before);
+}
+
+TEST_F(DumpTest, KeepsXml) {
+  Connection.SetServer(FromUtf8(OwnServer.Address()));
+  Run({u"create table papers (id number, doc xmltype, twice number generated always as (id * 2) virtual)",
+       u"insert into papers (id, doc) values (1, xmltype('<a b=\"1\">€''</a>'))",
+       u"insert into papers (id) values (2)"});
+  Statement.SetSQL(u"insert into papers (id, doc) values (3, xmltype(:doc))");
+  Statement.ParamByName(u"doc").ParamType = ptInput;
+  Statement.ParamByName(u"doc").SetDataType(ftOraClob);
+  Statement.ParamByName(u"doc").SetAsWideString(u"<a>" + String(70000, u'ü') + u"</a>");
+  Statement.Execute();
+  const String all = u"select p.id, p.doc, p.twice from papers p order by id", before = Rows(all);
+  ASSERT_GT(before.size(), 70000u);
+  Dump.TableNames.Add(u"papers");
+  Dump.Backup();
+  Run({u"update papers set doc = null"});
+  Dump.Restore();
+  EXPECT_EQ(Rows(all), before);
 }
 
 TEST_F(DumpTest, RefusesAFileThatIsNoText) {

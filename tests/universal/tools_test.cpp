@@ -197,6 +197,16 @@ TEST_F(UniversalTools, ADumpKeepsEveryDigit) {
       {u"number", u"99999999999999999999999999999999999999"},
       {u"number", u"0.1"},
       {u"number", u"1.234567890123456789e-100"},
+      {u"number", u"9.99e125"},
+      {u"number", u"-1e125"},
+      {u"number", u"1.5e-130"},
+      {u"number", u"1.2345678901234567e125"},
+      {u"float", u"7.1e125"},
+      {u"binary_double", u"1e125d"},
+      {u"binary_double", u"9.999999999999999e125d"},
+      {u"binary_double", u"1e126d"},
+      {u"binary_double", u"1e-130d"},
+      {u"binary_double", u"4.9e-324d"},
       {u"binary_double", u"0.12345678901234568"},
       {u"binary_double", u"-2.5e300d"},
       {u"timestamp(9)", u"timestamp '2021-03-05 10:11:12.123456789'"},
@@ -238,7 +248,7 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
   Run(u"create table files (id number, b blob, note varchar2(20), t clob)");
   Query.SetSQL(u"select * from files");
   Query.Open();
-  const int sizes[] = {0, 1000, 1001, 2001, 40000};
+  const int sizes[] = {0, 1000, 1001, 2001, 40000, 300000, 600000};
   const auto bytes = [](int size) {
     Bytes data(static_cast<size_t>(size));
     for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<uint8_t>(i * i >> 3);
@@ -266,7 +276,7 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
   Run(u"delete from files");
   dump.Restore();
   Query.Refresh();
-  EXPECT_EQ(Query.GetRecordCount(), 5);
+  EXPECT_EQ(Query.GetRecordCount(), 7);
   Query.First();
   for (const int size : sizes) {
     SCOPED_TRACE(size);
@@ -276,6 +286,32 @@ TEST_F(UniversalTools, ADumpHasLobsOfAnyLength) {
     EXPECT_EQ(Query.FieldByName(u"T").AsString(), text(size));
     Query.Next();
   }
+  const auto longest = [&] {
+    size_t most = 0;
+    for (size_t i = 0; i < dump.SQL.Count(); ++i) most = std::max(most, dump.SQL[i].size());
+    return most;
+  };
+  EXPECT_LT(longest(), 700000u);  // of one statement, however long the value is
+
+  // A row that could not be inserted takes no pieces with it into another one.
+  dump.SQL.SetText(StringReplace(dump.SQL.Text(), u"VALUES (600000,", u"VALUES ('x',"));
+  int errors = 0;
+  dump.OnError = [&](TDADump&, Exception&, const String&, TErrorAction& action) {
+    ++errors;
+    action = eaContinue;
+  };
+  dump.Restore();
+  EXPECT_GT(errors, 3);
+  EXPECT_EQ(Rows(u"select count(*), max(dbms_lob.getlength(b)), max(dbms_lob.getlength(t)) from files"),
+            u"6,300000,300000");
+
+  // What the server checks while it inserts is there as a whole.
+  Run(u"alter table files add constraint is_full check (dbms_lob.getlength(t) in (0, id))");
+  dump.Backup();
+  errors = 0;
+  dump.Restore();
+  EXPECT_EQ(errors, 0);
+  EXPECT_GT(longest(), 900000u);
 }
 
 TEST_F(UniversalTools, ALoaderTakesColumnsOfEveryType) {

@@ -11,12 +11,15 @@
 
 namespace tervak::standin {
 
+// GENERATED ALWAYS, BY DEFAULT or BY DEFAULT ON NULL AS IDENTITY
+enum class Identity { None, Always, ByDefault, OnNull };
+
 struct Column {
   std::string name;
   Type type;
   std::string defaultText = {};
   std::string formula = {};  // of a virtual one
-  bool always = false;       // GENERATED ALWAYS AS IDENTITY
+  Identity identity = Identity::None;
 };
 
 struct Constraint {

@@ -50,8 +50,11 @@ class Ddl {
   void TableOfQuery(const std::shared_ptr<Object>& table);
   void ParseColumn(Object& table);
   void FinishColumn(Object& table, const std::string& name);
-  bool ParseGenerated(Object& table, const std::string& name);  // [GENERATED ALWAYS] AS
-  Type ColumnType();                                            // a built-in type, or one that was created
+  bool ParseGenerated(Object& table, const std::string& name);  // [GENERATED ...] AS
+  void ParseIdentity(const Object& table, Column& column);
+  static std::string NumbersOf(const Object& table,
+                               const std::string& column);  // the sequence of an identity
+  Type ColumnType();                                        // a built-in type, or one that was created
   // False when there is none. `column`: the one that it stands behind, or nothing.
   bool ParseConstraint(Object& table, const std::string& column);
   void ParseKey(Constraint& key, Object& table);

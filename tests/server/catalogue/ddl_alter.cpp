@@ -8,6 +8,7 @@ namespace tervak::standin {
 
 void Ddl::AlterTable() {
   auto t = std::make_shared<Object>(*Table());
+  if (t->owner != FEngine.user && FEngine.user != "SYS") Raise(1031);
   if (FParser.Accept("RENAME TO")) return Rename(t, FParser.Identifier());
   if (FParser.Accept("RENAME COLUMN")) return RenameColumn(t);
   while (!FParser.AtEnd()) {
@@ -41,6 +42,11 @@ void Ddl::ModifyColumn(Object& t) {
   const bool sameType = next.text == "NOT" || next.text == "NULL" || next.text == "DEFAULT";
   const std::string name = ExistingColumn(t).name;
   Column& c = *std::find_if(t.columns.begin(), t.columns.end(), [&](auto& x) { return x.name == name; });
+  if (next.text == "GENERATED") {
+    if (c.identity == Identity::None)
+      throw OraError(30673, "column to be modified is not an identity column", next.position);
+    return ParseIdentity(t, c);
+  }
   if (sameType) {
     if (FParser.Accept("DEFAULT")) c.defaultText = FParser.ParseExprText();
     if (FParser.Accept("NOT NULL"))

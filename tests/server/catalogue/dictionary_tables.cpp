@@ -56,7 +56,7 @@ void Objects(const Catalogue&, const Object& o, CellWriter& rows) {
 }
 
 void Tables(const Catalogue&, const Object& o, CellWriter& rows) {
-  if (KindOf(o) == "TABLE") rows.Row({o.owner, o.name, "USERS", "VALID", kNone, "N"});
+  if (KindOf(o) == "TABLE") rows.Row({o.owner, o.name, "USERS", "VALID", kNone, "N", ""});
 }
 
 void Views(const Catalogue&, const Object& o, CellWriter& rows) {
@@ -78,12 +78,24 @@ void TabColumns(const Catalogue&, const Object& o, CellWriter& rows) {
 
 void TabCols(const Catalogue&, const Object& o, CellWriter& rows) {
   if (!HasRows(o)) return;
-  for (auto& c : o.columns) rows.Row({o.owner, o.name, c.name, c.formula.empty() ? "NO" : "YES", "NO"});
+  int segment = 0;
+  for (auto& c : o.columns) {
+    const bool xml = c.type.kind == Kind::Xml;
+    const size_t expression = c.formula.size() + c.defaultText.size();
+    rows.Row({o.owner, o.name, c.name, TypeName(c.type), Or(static_cast<int>(expression)),
+              c.formula.empty() && !xml ? "NO" : "YES", "NO"});
+    ++segment;
+    if (!xml) continue;  // its text lies in a column of its own
+    char name[20];
+    snprintf(name, sizeof name, "SYS_NC%05d$", ++segment);
+    rows.Row({o.owner, o.name, name, c.type.binary ? "BLOB" : "CLOB", kNone, "NO", "YES"});
+  }
 }
 
 void IdentityColumns(const Catalogue&, const Object& o, CellWriter& rows) {
   for (auto& c : o.columns)
-    if (c.always) rows.Row({o.owner, o.name, c.name, "ALWAYS"});
+    if (c.identity != Identity::None)
+      rows.Row({o.owner, o.name, c.name, c.identity == Identity::Always ? "ALWAYS" : "BY DEFAULT"});
 }
 
 void Constraints(const Catalogue&, const Object& o, CellWriter& rows) {
@@ -260,14 +272,17 @@ const DictionaryTable kTables[] = {
      "OWNER v,OBJECT_NAME v,SUBOBJECT_NAME v,OBJECT_ID n,DATA_OBJECT_ID n,OBJECT_TYPE v,CREATED d,"
      "LAST_DDL_TIME d,TIMESTAMP v,STATUS v,TEMPORARY v,GENERATED v,SECONDARY v",
      Each<Objects>},
-    {"ALL_TABLES", "OWNER v,TABLE_NAME v,TABLESPACE_NAME v,STATUS v,NUM_ROWS n,TEMPORARY v", Each<Tables>},
+    {"ALL_TABLES", "OWNER v,TABLE_NAME v,TABLESPACE_NAME v,STATUS v,NUM_ROWS n,TEMPORARY v,IOT_TYPE v",
+     Each<Tables>},
     {"ALL_VIEWS", "OWNER v,VIEW_NAME v,TEXT_LENGTH n,TEXT l", Each<Views>},
     {"ALL_TAB_COLUMNS",
      "OWNER v,TABLE_NAME v,COLUMN_NAME v,DATA_TYPE v,DATA_TYPE_MOD v,DATA_TYPE_OWNER v,DATA_LENGTH n,"
      "DATA_PRECISION n,DATA_SCALE n,NULLABLE v,COLUMN_ID n,DEFAULT_LENGTH n,DATA_DEFAULT l,"
      "CHARACTER_SET_NAME v,CHAR_COL_DECL_LENGTH n,CHAR_LENGTH n,CHAR_USED v",
      Each<TabColumns>},
-    {"ALL_TAB_COLS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,VIRTUAL_COLUMN v,HIDDEN_COLUMN v", Each<TabCols>},
+    {"ALL_TAB_COLS",
+     "OWNER v,TABLE_NAME v,COLUMN_NAME v,DATA_TYPE v,DEFAULT_LENGTH n,VIRTUAL_COLUMN v,HIDDEN_COLUMN v",
+     Each<TabCols>},
     {"ALL_TAB_IDENTITY_COLS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,GENERATION_TYPE v", Each<IdentityColumns>},
     {"ALL_CONSTRAINTS",
      "OWNER v,CONSTRAINT_NAME v,CONSTRAINT_TYPE v,TABLE_NAME v,SEARCH_CONDITION l,R_OWNER v,"
@@ -311,6 +326,7 @@ const DictionaryTable kTables[] = {
      Each<CollTypes>},
     {"ALL_SOURCE", "OWNER v,NAME v,TYPE v,LINE n,TEXT t", Each<Source>},
     {"ALL_ERRORS", "OWNER v,NAME v,TYPE v,SEQUENCE n,LINE n,POSITION n,TEXT t"},
+    {"ALL_TRIGGERS", "OWNER v,TRIGGER_NAME v,TABLE_OWNER v,TABLE_NAME v,TRIGGER_BODY l"},
     {"ALL_TAB_COMMENTS", "OWNER v,TABLE_NAME v,TABLE_TYPE v,COMMENTS t", Each<TabComments>},
     {"ALL_COL_COMMENTS", "OWNER v,TABLE_NAME v,COLUMN_NAME v,COMMENTS t", Each<ColComments>},
     {"PLAN_TABLE",

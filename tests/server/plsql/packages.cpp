@@ -114,6 +114,7 @@ struct Interpreter::Packages {
   // --- sessions
   void SetIdentifier() { engine.clientIdentifier = Text(0); }
   void SetModule() { engine.module = Text(0), engine.action = Text(1); }
+  void SetAction() { engine.action = Text(0); }
   void Sleep() {
     const double seconds = Decimal::FromWire(Value(0).value.value()).Double();
     for (double left = seconds; left > 0; left -= 0.005) {
@@ -308,6 +309,7 @@ const std::map<std::string_view, Interpreter::Packages::Procedure>& Interpreter:
       {"DBMS_SESSION.SLEEP", {1, &P::Sleep}},
       {"DBMS_LOCK.SLEEP", {1, &P::Sleep}},
       {"DBMS_APPLICATION_INFO.SET_MODULE", {2, &P::SetModule}},
+      {"DBMS_APPLICATION_INFO.SET_ACTION", {1, &P::SetAction}},
       {"DBMS_APPLICATION_INFO.SET_CLIENT_INFO", {1, &P::Ignore}},
       {"DBMS_SQL.RETURN_RESULT", {1, &P::ReturnResult}},
       {"DBMS_ALERT.REGISTER", {1, &P::Register}},

@@ -16,6 +16,7 @@ std::string Translator::Store(const Sql& value, const Object& table, const Colum
        (t.kind == Kind::Object && table.kind == "TYPE" && given.object != t.object)))
     Mismatch(t, given, position);
   if (t.kind == Kind::Bfile && given.kind == t.kind) return value.text;
+  if (t.kind == Kind::Xml && given.kind == Kind::Clob) Mismatch(t, given, position);
   if (t.IsLob()) {
     const bool bytes = given.kind == Kind::LongRaw || (t.kind == Kind::Blob && given.kind == Kind::Raw);
     if (given.kind != t.kind && !given.IsText() && !bytes) Mismatch(t, given, position);
@@ -106,6 +107,8 @@ std::string Translator::Changes::DefaultOf(const Column& c) {
 
 std::string Translator::Changes::StoreValue(const Expr& e, const Column& c, const Scope& s) {
   if (e.op == Expr::Call && e.name == "DEFAULT" && e.args.empty()) return DefaultOf(c);
+  if (d.kind != Dml::Update && c.identity == Identity::OnNull)
+    return "coalesce(" + t.Store(t.Emit(e, s), *table, c, e.position) + ", " + DefaultOf(c) + ")";
   return t.Store(t.Emit(e, s), *table, c, e.position);
 }
 
@@ -117,7 +120,8 @@ void Translator::Changes::Gather() {
   for (auto& column : d.columns) targets.push_back(&ColumnOf(column));
   for (auto c : targets) {
     if (!c->formula.empty()) throw OraError(54013, "INSERT operation disallowed on virtual columns");
-    if (c->always) throw OraError(32795, "cannot insert into a generated always identity column");
+    if (c->identity == Identity::Always)
+      throw OraError(32795, "cannot insert into a generated always identity column");
     Append(names, Quote(c->name));
   }
   for (auto& c : table->columns) {
