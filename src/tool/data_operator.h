@@ -1,6 +1,7 @@
 // The one connection of the program, and what every command runs on it.
 #pragma once
 
+#include "tervak/tool/interrupt.h"
 #include "tervak/tool/sql_names.h"
 #include "tervak/tool/text_util.h"
 #include "tervak/universal/connection.h"
@@ -49,6 +50,8 @@ class TDataOperator {
  private:
   friend class Made<TDataOperator>;
   TDataOperator();
+
+  TInterrupt FInterrupt;
 };
 
 }  // namespace tervak

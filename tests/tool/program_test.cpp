@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "server/server.h"
@@ -78,6 +79,47 @@ TEST(Program, LinesTypedAtATerminal) {
                 "Production\r" + prompt);
   // The last remembered line is the query, not the logon. Edited, it runs again.
   EXPECT_THAT(terminal.Type("\x1b[A\x1b[D where 1=0\n", "selected"), HasSubstr("\n0 rows selected"));
+}
+
+TEST(Program, ASignalCancelsTheStatementThatRuns) {
+  StandInServer server;
+  const AnsiString program = AnsiString("exec ") + TERVAK_PROGRAM + " userid=scott/tiger@" + server.Address();
+  const AnsiString cancelled = "The statement was cancelled.";
+  const auto within10Seconds = [](auto&& holds) {
+    for (int i = 0; i < 1000 && !holds(); ++i) ::usleep(10000);
+    return holds();
+  };
+  const auto runs = [&] {
+    const auto isBlock = [](const std::string& sql) { return sql.find("sleep(") != std::string::npos; };
+    bool found = false;
+    return within10Seconds(
+        [&] { return found = found || std::ranges::any_of(server.TakeStatements(), isBlock); });
+  };
+  const auto employees = [&] {
+    return Terminal(program + " quit=y 'sql=select count(*) || chr(42) c from emp'").Type("", "selected");
+  };
+  const auto block = [](const char* seconds) {
+    return AnsiString("begin delete from emp; dbms_session.sleep(") + seconds + "); end;";
+  };
+  {
+    Terminal terminal(program);
+    terminal.Type("", "Tervak> ");
+    terminal.Type(block("9") + "\n", "sleep");
+    ASSERT_TRUE(runs());
+    EXPECT_THAT(terminal.Type("\x03", cancelled), HasSubstr(cancelled));
+  }
+  {
+    Terminal terminal(program + " quit=y 'sql=" + block("9") + "'");
+    ASSERT_TRUE(runs());
+    EXPECT_THAT(terminal.Type("\x03", cancelled), HasSubstr(cancelled));
+  }
+  EXPECT_THAT(employees(), HasSubstr("14*"));
+  {
+    Terminal killed(program + " quit=y 'sql=" + block("0.5") + "'");
+    ASSERT_TRUE(runs());
+  }
+  EXPECT_TRUE(
+      within10Seconds([&] { return employees().find("\n0*") != AnsiString::npos; }));  // nobody told it
 }
 
 TEST(Program, ATerminalShowsControlCharacters) {

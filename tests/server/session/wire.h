@@ -50,7 +50,8 @@ class Wire {
   // Packets.
   Packet ReadPacket(bool within = false);  // within a request: its rest must come soon
   void WritePacket(uint8_t type, std::string_view body, uint8_t flags = 0);
-  // True when the client has sent a break or is gone. Never waits.
+  // True when the client has sent a break. Never waits. That the client is gone cancels nothing: its statement
+  // runs on, and commits if that was asked for.
   bool BreakPending();
   void Sleep(int milliseconds);
 
