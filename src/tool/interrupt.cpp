@@ -70,6 +70,9 @@ void TInterrupt::Watch() {
   while (::sem_wait(&Wake) != 0) {
   }
   if (!Signal) return;
+  ::signal(SIGALRM,
+           [](int) { EndBySignal(Signal); });  // a server that takes no data keeps even the break waiting
+  ::alarm(kLongestWait.count() + 1);
   const auto end = std::chrono::steady_clock::now() + kLongestWait;
   for (int idle = 0; idle < kIdleSteps; std::this_thread::sleep_for(kStep)) {
     idle = FBreakCall() ? 0 : idle + 1;

@@ -86,7 +86,7 @@ class Wire {
   bool FWideLengths = false;  // packet lengths of 4 bytes
   bool FLongPieces = false;   // piece lengths as int4
   size_t FDataSize = 8192;    // largest packet
-  bool FForgetLateBreaks = false;
+  bool FForgetLateBreaks = false, FIgnoreBreaks = false;
   int64_t FCutAfter = -1;
   int64_t FGarbleAt = -1;
 
