@@ -32,6 +32,7 @@ TDataOperator::TDataOperator() : FInterrupt([this] { return Query.Statement().Br
   Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");  // most statements only tell that there is one
   Script.SetConnection(&Connection);
   Script.SetDataSet(&Query);
+  Connection.BeforeConnect = [this](auto&) { TakeNewSession(); };  // not when it comes back by itself
   constexpr int kCancelled = 1013;
   Connection.OnError = [](TCustomDAConnection&, EDAError& error, bool&) {
     TInterrupt::CallEnded(error.ErrorCode == kCancelled ? u"The statement was cancelled." : error.Message());
@@ -48,6 +49,7 @@ TDataOperator::TDataOperator() : FInterrupt([this] { return Query.Statement().Br
 
 String TDataOperator::Connect(const String& text) {
   const TLogon logon = SplitLogon(text);
+  if (HasLostSession()) Disconnect();
   Connection.SetUsername(logon.User);
   Connection.SetPassword(logon.Password);
   Connection.SetServer(logon.Server);

@@ -24,6 +24,10 @@ class TDataOperator {
   String Connect(const String& logon);
   void Disconnect() { Connection.Disconnect(); }
   bool Connected() const { return Connection.Connected(); }
+  // The connection has come back by itself, with a session that lacks what was set in the last one: its current schema,
+  // its container.
+  bool HasLostSession() const { return Connected() && Connection.LostSessions() != FLostSessions; }
+  void TakeNewSession() { FLostSessions = Connection.LostSessions(); }
 
   void Run(const String& sql);  // on Query
 
@@ -51,6 +55,7 @@ class TDataOperator {
   friend class Made<TDataOperator>;
   TDataOperator();
 
+  int FLostSessions = 0;  // before the present one
   TInterrupt FInterrupt;
 };
 

@@ -122,6 +122,17 @@ TEST(Program, ASignalCancelsTheStatementThatRuns) {
       within10Seconds([&] { return employees().find("\n0*") != AnsiString::npos; }));  // nobody told it
 }
 
+TEST(Program, ANewSessionIsAnnouncedBeforeAStatementRunsInIt) {
+  StandInServer server;
+  Terminal terminal(AnsiString("exec ") + TERVAK_PROGRAM + " userid=scott/tiger@" + server.Address());
+  terminal.Type("", "Tervak> ");
+  server.DropSessions();
+  terminal.Type("select 1 from dual;\n", "ORA-03113");
+  EXPECT_THAT(terminal.Type("delete from emp;\n", "next one will be."),
+              HasSubstr("The statement was not run"));
+  EXPECT_THAT(terminal.Type("delete from emp;\n", "deleted."), HasSubstr("14 row deleted."));
+}
+
 TEST(Program, ATerminalShowsControlCharacters) {
   StandInServer server;
   const AnsiString program = AnsiString(TERVAK_PROGRAM) + " userid=scott/tiger@" + server.Address();
