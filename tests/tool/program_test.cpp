@@ -140,6 +140,9 @@ TEST(Program, ATerminalShowsControlCharacters) {
   Terminal terminal("exec " + program);
   terminal.Type("", "Tervak> ");
   EXPECT_THAT(terminal.Type(query, "selected"), HasSubstr("\na\\x1Bb "));
+  server.Execute("create view v (\"n\x1B]\") as select 1 from dual");
+  for (const char* form : {"", "/1h", "/g"})
+    EXPECT_THAT(terminal.Type(AnsiString("select * from v") + form + ";\n", "\\x1B]"), HasSubstr("n\\x1B]"));
   Terminal piped(program + " | cat -v");  // which shows it as ^[
   piped.Type("", "Tervak> ");
   EXPECT_THAT(piped.Type(query + "exit;\n", "a^[b"), HasSubstr("a^[b"));
