@@ -167,7 +167,7 @@ void TSqlCmd::Execute(const String& text) {
                          : lower.ends_with(u"/1h") ? THeader::Once
                                                    : THeader::Every10Rows;
   const String sql = header == THeader::Every10Rows ? text : text.substr(0, text.size() - 3);
-  Log(MaskConnects(sql));
+  Log(MaskSecrets(sql));
   GetLogger()->SetEcho(true);
   TConsole::Get().WriteLine();
 
