@@ -311,9 +311,7 @@ void TCustomDASQL::UnPrepare() {
 
 void TCustomDASQL::InternalUnPrepare() { FCommand->Unprepare(); }
 
-void TCustomDASQL::BreakExec() {
-  if (FCommand) FCommand->BreakExec();
-}
+bool TCustomDASQL::BreakExec() { return FCommand && FCommand->BreakExec(); }
 
 int TCustomDASQL::RowsAffected() const { return FCommand ? FCommand->RowsProcessed() : 0; }
 

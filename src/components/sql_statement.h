@@ -38,7 +38,7 @@ class TCustomDASQL : public TComponent {
   void Execute() { ExecuteIters(1, 0); }     // sends only the first row of array parameters
   void ExecuteIters(int iters, int offset);  // rows offset .. offset + iters - 1 of array parameters
   bool Executing() const { return FCommand && FCommand->Executing; }
-  void BreakExec();
+  bool BreakExec();  // from any thread; False: no call of it runs
   int RowsAffected() const;
 
   bool AutoCommit() const { return FAutoCommit; }  // with the connection's

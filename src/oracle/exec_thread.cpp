@@ -40,7 +40,7 @@ TExecThread::~TExecThread() {
   RemoveFromMainQueue(FDone.get());
 }
 
-TTimeoutThread::TTimeoutThread(std::function<void()> expired)
+TTimeoutThread::TTimeoutThread(std::function<int(int times)> expired)
     : FExpired(std::move(expired)), FThread([this] { Watch(); }) {}
 
 TTimeoutThread::~TTimeoutThread() {
@@ -56,6 +56,7 @@ void TTimeoutThread::Run(int seconds) {
   {
     std::lock_guard lock(FMutex);
     FDeadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    FTimes = 0;
   }
   FChanged.notify_one();
 }
@@ -75,7 +76,10 @@ void TTimeoutThread::Watch() {
       FChanged.wait_until(lock, deadline);
     } else {
       FDeadline.reset();
-      Quietly(FExpired);
+      Quietly([&] {
+        if (const int seconds = FExpired(FTimes++))
+          FDeadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+      });
     }
   }
 }

@@ -33,10 +33,11 @@ class TExecThread {
   std::thread FThread;
 };
 
-// Calls `expired` when an armed time runs out, once for each arming.
+// Calls `expired` when an armed time runs out, with how often it did so for this arming, and again after as many
+// seconds as that returns, 0: no more.
 class TTimeoutThread {
  public:
-  explicit TTimeoutThread(std::function<void()> expired);
+  explicit TTimeoutThread(std::function<int(int times)> expired);
   ~TTimeoutThread();
   TTimeoutThread(const TTimeoutThread&) = delete;
   TTimeoutThread& operator=(const TTimeoutThread&) = delete;
@@ -47,7 +48,8 @@ class TTimeoutThread {
  private:
   void Watch();
 
-  std::function<void()> FExpired;
+  std::function<int(int times)> FExpired;
+  int FTimes = 0;
   std::mutex FMutex;
   std::condition_variable FChanged;
   std::optional<std::chrono::steady_clock::time_point> FDeadline;

@@ -315,13 +315,12 @@ void TOCICommand::SetRunning(Ref<TOCISvcCtx> svcCtx, bool isInCall) {
   FInCall = isInCall;
 }
 
-void TOCICommand::BreakExec() {
+bool TOCICommand::BreakExec() {
   const std::lock_guard lock(FBreakLock);  // the call does not end meanwhile
-  if (!FLastSession) return;
-  if (FInCall)
-    FLastSession->Break();
-  else
-    FLastSession->BreakValueRead();
+  if (!FLastSession) return false;
+  if (!FInCall) return FLastSession->BreakValueRead();
+  FLastSession->Break();
+  return true;
 }
 
 bool TOCICommand::BreakValueRead() {

@@ -61,7 +61,7 @@ class TOCICommand : public TCRCommand {
   bool NonBlocking() const override { return FOptions.NonBlocking && IsMainThread(); }
   int RowsProcessed() const override { return FFetchedRows > 0 ? FFetchedRows : FRowsProcessed; }
   void Close() override;
-  void BreakExec() override;
+  bool BreakExec() override;
   bool BreakValueRead();  // of its session; from any thread. False: no LOB is read
 
   TCursorState GetCursorState() const override { return FCursorRef->State; }

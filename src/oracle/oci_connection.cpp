@@ -11,6 +11,7 @@
 #include "tervak/oracle/oci_transaction.h"
 #include "tervak/oracle/ora_object.h"
 #include "tervak/oranet/oci_text.h"
+#include "tervak/oranet/protocol_settings.h"
 #include "tervak/oranet/value_buffer.h"
 #include "tervak/runtime/scoped_value.h"
 #include "tervak/runtime/text.h"
@@ -273,7 +274,19 @@ void TOCIConnection::ReleaseSession(bool isSettled) noexcept {
   FOwnsSession = true;
 }
 
+TOCIConnection::TImpatience::TImpatience(Ref<TOCISvcCtx> svcCtx) : FSvcCtx(std::move(svcCtx)) {
+  SetTimeout(kLongestSilence);
+}
+
+void TOCIConnection::TImpatience::SetTimeout(int seconds) noexcept {
+  if (!FSvcCtx || !FSvcCtx->Home().IsDirect()) return;
+  Quietly([&] {
+    SetObject(*FSvcCtx, FSvcCtx->hOCISvcCtx(), OCI_HTYPE_SVCCTX, OCI_ATTR_ANSWER_TIMEOUT, &seconds);
+  });
+}
+
 bool TOCIConnection::SettleSession() noexcept {
+  const TImpatience impatience(FSvcCtx);
   try {
     TOCIChangeNotification::UnregisterAll(*FSvcCtx);
     GetInternalTransaction().Commit();  // locks of queries are open work, too
@@ -383,15 +396,25 @@ void TOCIConnection::Check(const TOCIResult& result, TComponent* component) {
   error.Raise();
 }
 
-void TOCIConnection::BreakExec() {
+bool TOCIConnection::BreakExec() {
   const TLock lock(FSvcCtxLock);  // until it is sent: the next call may be one that must not be broken
-  if (FSvcCtx && FUnbrokenCalls == 0) FSvcCtx->Break();
+  return FSvcCtx && FUnbrokenCalls == 0 && FSvcCtx->Break();
+}
+
+// A server that does not even answer the break is lost.
+int TOCIConnection::CallTimedOut(int times) {
+  constexpr int kPatience = 30;
+  if (times == 0) return BreakExec() ? kPatience : 0;  // one that the user has broken off may take its time
+  const TLock lock(FSvcCtxLock);
+  if (FSvcCtx) FSvcCtx->GiveUp();
+  return 0;
 }
 
 TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout) {
   if (timeout <= 0) return;
   if (!connection.FTimeoutThread)
-    connection.FTimeoutThread = std::make_unique<TTimeoutThread>([&connection] { connection.BreakExec(); });
+    connection.FTimeoutThread =
+        std::make_unique<TTimeoutThread>([&connection](int times) { return connection.CallTimedOut(times); });
   FThread = connection.FTimeoutThread.get();
   FThread->Run(timeout);
 }
@@ -412,6 +435,7 @@ void TOCIConnection::Ping() {
 
 bool TOCIConnection::CheckIsValid() {
   if (!IsValid) return false;
+  const TImpatience impatience(FSvcCtx);
   IsValid = false;
   Quietly([&] {
     if (!FSvcCtx) return;

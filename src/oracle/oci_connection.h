@@ -137,7 +137,7 @@ class TOCIConnection : public TCRConnection {
   void Check(const TOCIResult& result) { Check(result, Component); }
   int GetLastError() const { return FLastError; }  // the code of the last result that was no success
 
-  void BreakExec();  // from any thread: whatever its session does
+  bool BreakExec();  // from any thread: whatever its session does. False: nothing was to be broken off
   // For a call that may take long: it is broken off after `timeout` seconds, 0 for never. `svcCtx` may be
   // that of a session that has ended.
   template <class F>
@@ -197,6 +197,21 @@ class TOCIConnection : public TCRConnection {
    private:
     TTimeoutThread* FThread = nullptr;
   };
+
+  // While one lives, a server that does not answer counts as lost; Direct only.
+  class TImpatience {
+   public:
+    explicit TImpatience(Ref<TOCISvcCtx> svcCtx);
+    ~TImpatience() { SetTimeout(0); }
+    TImpatience(const TImpatience&) = delete;
+    TImpatience& operator=(const TImpatience&) = delete;
+
+   private:
+    void SetTimeout(int seconds) noexcept;
+    const Ref<TOCISvcCtx> FSvcCtx;
+  };
+
+  int CallTimedOut(int times);
 
   struct TFailoverCallback {  // as the client library reads it
     int32_t (*Function)(void* svcCtx, void* env, void* context, uint32_t type, uint32_t event) noexcept;

@@ -108,12 +108,26 @@ void TOCISvcCtx::FreeSvcCtxHandle() noexcept {
 
 // --- Breaking off
 
-void TOCISvcCtx::Break() noexcept {
+// The session's own error handle belongs to the call that is to be broken.
+template <class F>
+static void WithErrorHandle(TOCIEnvironment& environment, F&& call) noexcept {
   Quietly([&] {
-    // The session's own error handle belongs to the call that is to be broken.
-    const OCIHandle error = FEnvironment->AllocErrorHandle();
-    const Finally free([&] { FEnvironment->FreeErrorHandle(error); });
-    OCI8().OCIBreak(FhOCISvcCtx, error);
+    const OCIHandle error = environment.AllocErrorHandle();
+    const Finally free([&] { environment.FreeErrorHandle(error); });
+    call(error);
+  });
+}
+
+bool TOCISvcCtx::Break() noexcept {
+  int32_t status = OCI_ERROR;
+  WithErrorHandle(*FEnvironment, [&](OCIHandle error) { status = OCI8().OCIBreak(FhOCISvcCtx, error); });
+  return status == OCI_SUCCESS;
+}
+
+void TOCISvcCtx::GiveUp() noexcept {
+  if (!Home().IsDirect()) return;
+  WithErrorHandle(*FEnvironment, [&](OCIHandle error) {
+    OCI8().OCIAttrSet(FhOCISvcCtx, OCI_HTYPE_SVCCTX, nullptr, 0, OCI_ATTR_GIVEN_UP, error);
   });
 }
 

@@ -85,7 +85,10 @@ class TOCISvcCtx : public TSharedObject {
   bool UnicodeEnv() const { return FEnvironment->UnicodeEnv(); }
   bool UseUnicode() const { return FUseUnicode; }
 
-  void Break() noexcept;  // from any thread: the call that runs ends with ORA-01013
+  bool
+  Break() noexcept;  // from any thread: the call that runs ends with ORA-01013. False: it is broken already
+  void
+  GiveUp() noexcept;  // from any thread: the session is lost if it has not answered the break; Direct only
 
   // A value that is read in several calls, all of which BreakValueRead ends.
   class TValueRead {

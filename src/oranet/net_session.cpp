@@ -18,7 +18,7 @@ int32_t TNetSession::AttrGet(void* value, uint32_t*, uint32_t attribute, TNetErr
   return OCI_SUCCESS;
 }
 
-int32_t TNetSession::AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle*) {
+int32_t TNetSession::AttrSet(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
   // Handles and option objects are passed themselves, not the address of a variable.
   auto handle = [&] { return static_cast<TNetHandle*>(const_cast<void*>(value)); };
   switch (attribute) {
@@ -37,6 +37,16 @@ int32_t TNetSession::AttrSet(const void* value, uint32_t size, uint32_t attribut
     case OCI_ATTR_CONNECT_TIMEOUT:
       FSettings.ConnectTimeout = Marshal::ReadInt32(value);
       break;
+    case OCI_ATTR_ANSWER_TIMEOUT:
+      return Guarded(error, [&] {
+        Connection()->SetAnswerTimeout(Marshal::ReadInt32(value));
+        return OCI_SUCCESS;
+      });
+    case OCI_ATTR_GIVEN_UP:
+      return Guarded(error, [&] {
+        Connection()->GiveUp();
+        return OCI_SUCCESS;
+      });
     case OCI_ATTR_IP_VERSION:
       FSettings.IPVersion = static_cast<TIPVersion>(Marshal::ReadInt32(value));
       break;
@@ -116,10 +126,7 @@ int32_t TNetSession::Rollback(TNetErrorHandle* error) {
 }
 
 int32_t TNetSession::Break(TNetErrorHandle* error) {
-  return Guarded(error, [&] {
-    Connection()->Break();
-    return OCI_SUCCESS;
-  });
+  return Guarded(error, [&] { return Connection()->Break() ? OCI_SUCCESS : OCI_NO_DATA; });
 }
 
 int32_t TNetSession::GetServerVersion(TNetErrorHandle* error, void* buffer, uint32_t size) {

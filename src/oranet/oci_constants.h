@@ -119,7 +119,10 @@ enum TOCIAttribute : uint32_t {
   OCI_ATTR_CHARSET_NAME = 20,
   OCI_ATTR_CONNECT_TIMEOUT = 10001,  // seconds
   OCI_ATTR_IP_VERSION = 10002,       // TIPVersion
-  OCI_ATTR_IO_HANDLER = 10004,       // from here on the option object itself is the value
+  OCI_ATTR_ANSWER_TIMEOUT = 10003,   // seconds for each answer once logged on; 0: no limit
+  OCI_ATTR_GIVEN_UP =
+      10006,  // from any thread, without a value: a break that has no answer yet will get none
+  OCI_ATTR_IO_HANDLER = 10004,  // from here on the option object itself is the value
   OCI_ATTR_SSL_OPTIONS = 10005,
   OCI_ATTR_HTTP_OPTIONS = 10007,
   OCI_ATTR_PROXY_OPTIONS = 10008,

@@ -89,6 +89,12 @@ int RefusalCode(AnsiView text) {
   return code;
 }
 
+// Of a connection, by the system's code.
+bool IsLoss(int code) {
+  constexpr int kLosses[] = {ECONNRESET, EPIPE, EHOSTDOWN, EHOSTUNREACH, ENETDOWN, ENETUNREACH};
+  return std::ranges::find(kLosses, code) != std::end(kLosses);
+}
+
 [[noreturn]] void ThrowRefusal(const Bytes& body) {
   const AnsiString text(std::find(body.begin(), body.end(), uint8_t{'('}), body.end());
   const int code = RefusalCode(text);
@@ -264,7 +270,7 @@ void TNetPacketStream::ReadExactly(uint8_t* into, size_t count, bool patient) {
       Close();
       if (e.ErrorCode() == ETIMEDOUT && FReadTimeout == 0)
         throw TNetError(3113, u"ORA-03113: " + FPeer + u" has stopped in the middle of an answer");
-      if (e.ErrorCode() == ECONNRESET || e.ErrorCode() == EPIPE) ThrowOracleError(3113);
+      if (IsLoss(e.ErrorCode())) ThrowOracleError(3113);
       throw TNetError(e.ErrorCode() == ETIMEDOUT ? 12170 : -1, u"NET: " + FPeer + u": " + e.Message());
     }
     if (got == 0) {
@@ -412,14 +418,20 @@ bool TNetPacketStream::EndCall() {
   return std::exchange(FBreakSent, false);
 }
 
-void TNetPacketStream::Break() {
+bool TNetPacketStream::Break() {
   Bytes packet;
   AppendHeader(packet, ptMarker, 0, 3);
   packet.insert(packet.end(), {1, 0, mkBreak});
   std::lock_guard lock(FWriteLock);
-  if (!FInCall || FBreakSent || !FConnected) return;
+  if (!FInCall || FBreakSent || !FConnected) return false;
   FBreakSent = true;
   FStream->Write(packet.data(), 0, packet.size());  // a failure shows in the thread that reads
+  return true;
+}
+
+void TNetPacketStream::GiveUp() {
+  std::lock_guard lock(FWriteLock);
+  if (FInCall && FBreakSent && FConnected) FStream->Abort();  // the thread that reads closes it
 }
 
 }  // namespace tervak

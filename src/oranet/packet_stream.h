@@ -57,6 +57,7 @@ class TNetPacketStream {
   void SetPeer(String name) { FPeer = std::move(name); }  // for the texts of errors
   // Seconds until a server that says nothing is given up; 0: only when it stops within a message.
   void SetReadTimeout(int seconds);
+  int ReadTimeout() const { return FReadTimeout; }
   void Close() noexcept;
   void SayGoodbye() noexcept;  // the last packet of an orderly end
   bool Connected() const { return FConnected; }
@@ -73,7 +74,8 @@ class TNetPacketStream {
   // The call that Break may interrupt. EndCall tells whether a break was sent that the server did not answer.
   void BeginCall();
   bool EndCall();
-  void Break();  // from any thread; nothing happens outside a call
+  bool Break();   // from any thread; False: there is no call, or it has been broken off already
+  void GiveUp();  // from any thread: ends the connection when the server has not answered a break
 
  private:
   struct TPacket {

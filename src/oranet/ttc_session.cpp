@@ -400,6 +400,7 @@ void TTCSession::Impl::SettleLateBreak() {
     Stream.WriteMessage(Writer.Data());
     answer.Read();
   };
+  const int timeout = Stream.ReadTimeout();
   try {
     Stream.SetReadTimeout(kPingTimeout);
     ping();
@@ -407,7 +408,7 @@ void TTCSession::Impl::SettleLateBreak() {
       answer.Restart();
       ping();
     }
-    Stream.SetReadTimeout(0);
+    Stream.SetReadTimeout(timeout);
   } catch (...) {
     Stream.Close();
     throw;
@@ -797,7 +798,9 @@ void TTCSession::Commit() {
 void TTCSession::Rollback() {
   AsNetError([&] { FImpl->Simple(fnRollback); });
 }
-void TTCSession::Break() { FImpl->Stream.Break(); }
+bool TTCSession::Break() { return FImpl->Stream.Break(); }
+void TTCSession::GiveUp() { FImpl->Stream.GiveUp(); }
+void TTCSession::SetAnswerTimeout(int seconds) { FImpl->Stream.SetReadTimeout(seconds); }
 
 uint64_t TTCSession::LobLength(Bytes& locator) {
   return AsNetError([&] {

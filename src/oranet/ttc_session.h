@@ -83,7 +83,10 @@ class TTCSession {
 
   void Commit();
   void Rollback();
-  void Break();  // from any thread: the running call ends with ORA-01013
+  bool
+  Break();  // from any thread: the running call ends with ORA-01013. False: none runs, or it is broken already
+  void GiveUp();  // from any thread: a server that has not answered the break by now is lost
+  void SetAnswerTimeout(int seconds);  // 0: an answer may take as long as it needs
 
   // LOBs. A call may change the locator. Offsets and lengths count from 1 and in characters (UTF-16 units) or
   // bytes.

@@ -82,7 +82,7 @@ class TCRCommand : public THeldObject, public TCommandHooks {
   virtual bool NonBlocking() const { return false; }  // Execute returns before the end
   virtual int RowsProcessed() const { return 0; }     // by the last execution, or fetched since
   virtual void Close() {}
-  virtual void BreakExec() {}  // from any thread
+  virtual bool BreakExec() { return false; }  // from any thread; False: no call of it runs
 
   virtual TCursorState GetCursorState() const = 0;
   virtual void SetCursorState(TCursorState state) = 0;

@@ -236,18 +236,20 @@ void TCRConnection::DoError(EDAError& error, bool& fail) {
     }
     {
       const ScopedValue inProcess(FInProcessError, true);
-      if (attempt == 0) {
-        // The server is probably gone: do not wait long for its farewell.
-        Quietly([&] {
-          Variant timeout;
-          GetProp(prConnectionTimeout, timeout);
-          SetProp(prConnectionTimeout, 1);
-          Quietly([&] { Disconnect(); });
-          SetProp(prConnectionTimeout, timeout);
-        });
-      }
       Quietly([&] {
-        Connect();
+        constexpr int kLongestReconnect = 30;  // seconds, where the application has set no limit
+        Variant timeout;
+        GetProp(prConnectionTimeout, timeout);
+        {
+          const Finally restore([&] { Quietly([&] { SetProp(prConnectionTimeout, timeout); }); });
+          if (attempt == 0) {
+            // The server is probably gone: do not wait long for its farewell.
+            SetProp(prConnectionTimeout, 1);
+            Quietly([&] { Disconnect(); });
+          }
+          SetProp(prConnectionTimeout, timeout.ToInt32() > 0 ? timeout.ToInt32() : kLongestReconnect);
+          Connect();
+        }
         if (OnReconnectSuccess) OnReconnectSuccess();
         reconnected = true;
       });

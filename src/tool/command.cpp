@@ -24,7 +24,7 @@ static void RunGuarded(TCommand& command, TLogger& logger, F&& run) {
     }
     logger.Log(message);
   } catch (const Exception& e) {  // the log file cannot be written; an echo has come before that
-    if (!logger.Echo()) TConsole::Get().WriteLine(message);
+    if (!logger.Echo()) TConsole::Get().WriteMessage(message);
     if (e.Message() != message) TConsole::Get().WriteLine(e.Message());
   }
 }

@@ -17,6 +17,7 @@ class TCommand {
  public:
   virtual ~TCommand() = default;
   virtual void Execute(const String& text) = 0;
+  virtual bool NeedsSession() const { return true; }  // the one that the user has set up
 
   void SetLogger(TLogger* logger) { FLogger = logger; }  // not owned
   TLogger* GetLogger() const { return FLogger; }

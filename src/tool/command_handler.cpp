@@ -2,6 +2,7 @@
 
 #include "tervak/tool/commands.h"
 #include "tervak/tool/console.h"
+#include "tervak/tool/data_operator.h"
 #include "tervak/tool/help.h"
 #include "tervak/tool/logon_text.h"
 
@@ -98,9 +99,26 @@ void TCommandHandler::HandleLine(const String& line) {
   FLineNo = 1;
 }
 
+// Whether the session is the one that the user's statements were written for.
+static bool KeepsSession() {
+  TDataOperator& data = TDataOperator::GetInstance();
+  if (!data.HasLostSession()) return true;
+  TConsole& console = TConsole::Get();
+  if (!console.InputIsTerminal()) {
+    console.WriteLine(u"The session was lost. Statements are not run until the next CONNECT.");
+    return false;
+  }
+  data.TakeNewSession();
+  console.WriteLine(
+      u"The session was lost, and the new one lacks its settings, such as the current schema. "
+      u"The statement was not run; the next one will be.");
+  return false;
+}
+
 void TCommandHandler::Dispatch() {
   TLogger logger;  // statements typed at the prompt never reach a log file
   TDispatched next = CommandFor(FStatement.Text());
+  if (next.Command->NeedsSession() && !KeepsSession()) return;
   RunCommand(*next.Command, logger, next.Text);
 }
 

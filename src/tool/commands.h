@@ -8,6 +8,7 @@ namespace tervak {
 class TConnectCmd : public TCommand {  // connect user/password@server [as mode]
  public:
   void Execute(const String& text) override;
+  bool NeedsSession() const override { return false; }
 
  private:
   String ReadPassword();
@@ -15,6 +16,7 @@ class TConnectCmd : public TCommand {  // connect user/password@server [as mode]
 class TDisconnectCmd : public TCommand {
  public:
   void Execute(const String& text) override;
+  bool NeedsSession() const override { return false; }
 };
 class TSqlCmd : public TCommand {  // one statement; a query prints its rows
  public:

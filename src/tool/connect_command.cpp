@@ -48,7 +48,7 @@ void TConnectCmd::Execute(const String& text) {
   }
   TDataOperator& data = TDataOperator::GetInstance();
   const auto tell = [&](const String& error) {  // on the console even when the run is silent
-    TConsole::Get().WriteLine(error);
+    TConsole::Get().WriteMessage(error);
     GetLogger()->AppendToFile(error);
   };
   String version, refusal;

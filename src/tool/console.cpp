@@ -83,6 +83,12 @@ void TConsole::WriteLine(AnsiView utf8) {
   Emit(FText += '\n');
 }
 
+void TConsole::WriteMessage(StringView text) {
+  AnsiString shown = ToUtf8(text);
+  EscapeControls(shown);
+  WriteLine(AnsiView(shown));
+}
+
 void TConsole::WriteRaw(AnsiView bytes) {
   if (std::exchange(FPendingCR, false)) Emit("\r");
   Emit(bytes);

@@ -32,10 +32,11 @@ class TConsole {
   void Write(StringView text);
   void WriteLine(StringView text = {});
   void WriteLine(AnsiView utf8);
-  void WriteRaw(AnsiView bytes);  // unchanged: unloaded data
-  void Flush();                   // raises when output is lost, and from then on always
-  bool IsTerminal() const;        // standard output is a terminal
-  int Width() const;              // columns of the terminal, 0 otherwise
+  void WriteMessage(StringView text);  // a line that may hold what a server or a file said
+  void WriteRaw(AnsiView bytes);       // unchanged: unloaded data
+  void Flush();                        // raises when output is lost, and from then on always
+  bool IsTerminal() const;             // standard output is a terminal
+  int Width() const;                   // columns of the terminal, 0 otherwise
   // Of data that is about to be written, from there on: a terminal would obey its control characters, so there
   // they show as \x1B. Line ends and tabs stay.
   void EscapeControls(AnsiString& utf8, size_t from = 0) const;

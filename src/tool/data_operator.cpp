@@ -22,7 +22,7 @@ TDataOperator& TDataOperator::GetInstance() {
 
 void TDataOperator::Close() { instance.reset(); }
 
-TDataOperator::TDataOperator() {
+TDataOperator::TDataOperator() : FInterrupt([this] { return Query.Statement().BreakExec(); }) {
   Connection.SetProviderName(u"Oracle");
   Connection.SpecificOptions.SetValue(u"Direct", u"True");
   Connection.LoginPrompt = false;
@@ -32,11 +32,24 @@ TDataOperator::TDataOperator() {
   Query.SpecificOptions.SetValue(u"DeferredLobRead", u"True");  // most statements only tell that there is one
   Script.SetConnection(&Connection);
   Script.SetDataSet(&Query);
+  Connection.BeforeConnect = [this](auto&) { TakeNewSession(); };  // not when it comes back by itself
+  constexpr int kCancelled = 1013;
+  Connection.OnError = [](TCustomDAConnection&, EDAError& error, bool&) {
+    TInterrupt::CallEnded(error.ErrorCode == kCancelled ? u"The statement was cancelled." : error.Message());
+  };
+  Query.AfterExecute = [this](TCustomDADataSet&, bool done) {
+    if (!done || Query.IsQuery()) return;
+    // A transaction ends with the program.
+    TInterrupt::CallEnded(Connection.GetInTransaction()
+                              ? u"The statement was cancelled."
+                              : u"The statement had ended before it could be cancelled.");
+  };
   Script.OnError = [](TDAScript&, Exception&, const String&, TErrorAction& action) { action = eaFail; };
 }
 
 String TDataOperator::Connect(const String& text) {
   const TLogon logon = SplitLogon(text);
+  if (HasLostSession()) Disconnect();
   Connection.SetUsername(logon.User);
   Connection.SetPassword(logon.Password);
   Connection.SetServer(logon.Server);

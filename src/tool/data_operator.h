@@ -1,6 +1,7 @@
 // The one connection of the program, and what every command runs on it.
 #pragma once
 
+#include "tervak/tool/interrupt.h"
 #include "tervak/tool/sql_names.h"
 #include "tervak/tool/text_util.h"
 #include "tervak/universal/connection.h"
@@ -23,6 +24,10 @@ class TDataOperator {
   String Connect(const String& logon);
   void Disconnect() { Connection.Disconnect(); }
   bool Connected() const { return Connection.Connected(); }
+  // The connection has come back by itself, with a session that lacks what was set in the last one: its current schema,
+  // its container.
+  bool HasLostSession() const { return Connected() && Connection.LostSessions() != FLostSessions; }
+  void TakeNewSession() { FLostSessions = Connection.LostSessions(); }
 
   void Run(const String& sql);  // on Query
 
@@ -50,6 +55,9 @@ class TDataOperator {
  private:
   friend class Made<TDataOperator>;
   TDataOperator();
+
+  int FLostSessions = 0;  // before the present one
+  TInterrupt FInterrupt;
 };
 
 }  // namespace tervak

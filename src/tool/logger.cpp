@@ -7,11 +7,7 @@
 namespace tervak {
 
 void TLogger::Log(const String& message) {
-  if (FEcho) {
-    AnsiString shown = ToUtf8(message);
-    TConsole::Get().EscapeControls(shown);
-    TConsole::Get().WriteLine(AnsiView(shown));
-  }
+  if (FEcho) TConsole::Get().WriteMessage(message);
   AppendToFile(message);
 }
 

@@ -40,7 +40,7 @@ String MaskLogon(const String& text) {
   return user + u"/******" + (logon.Server.empty() ? String() : u"@" + logon.Server);
 }
 
-String MaskConnects(const String& text) {
+static String MaskConnects(const String& text) {
   const String lower = LowerCase(text);
   String shown;
   size_t done = 0;
@@ -56,6 +56,49 @@ String MaskConnects(const String& text) {
   }
   return shown + text.substr(done);
 }
+
+constexpr StringView kBlanks = u" \t\r\n";
+
+// Where the text goes on behind blanks, this word and blanks; npos when it stands not there.
+static size_t PassWord(StringView lower, size_t at, StringView word) {
+  at = lower.find_first_not_of(kBlanks, at);
+  if (at == StringView::npos || !lower.substr(at).starts_with(word)) return StringView::npos;
+  const size_t behind = at + word.size(), next = lower.find_first_not_of(kBlanks, behind);
+  const bool ends =
+      next != StringView::npos && (next > behind || lower[next] == u'"' || lower[next] == u'\'');
+  return ends ? next : StringView::npos;
+}
+
+// The end of the password or hash that begins there. Inside a literal its quotes are doubled.
+static size_t PassPassword(StringView text, size_t at) {
+  if (text[at] != u'"' && text[at] != u'\'')
+    return std::min(text.find_first_of(u" \t\r\n,;)'\"", at), text.size());
+  const size_t begin = std::min(text.find_first_not_of(text[at], at), text.size());
+  const size_t end = text.find(text.substr(at, begin - at), begin);
+  return end == StringView::npos ? text.size() : end + begin - at;
+}
+
+String MaskPasswords(const String& text) {
+  constexpr StringView kWord = u"identified";
+  const String lower = LowerCase(text);
+  String shown;
+  size_t done = 0;
+  for (size_t at = lower.find(kWord); at != String::npos; at = lower.find(kWord, at + 1)) {
+    if (at < done) continue;
+    size_t password = PassWord(lower, at + kWord.size(), u"by");
+    if (const size_t hash = PassWord(lower, password, u"values"); hash != String::npos) password = hash;
+    while (password != String::npos) {
+      shown += text.substr(done, password - done) + u"******";
+      done = PassPassword(text, password);
+      const size_t next = lower.find_first_not_of(kBlanks, done);
+      const bool isList = next != String::npos && text[next] == u',';  // of several users
+      password = isList ? lower.find_first_not_of(kBlanks, next + 1) : PassWord(lower, done, u"replace");
+    }
+  }
+  return shown + text.substr(done);
+}
+
+String MaskSecrets(const String& text) { return MaskConnects(MaskPasswords(text)); }
 
 bool HoldsLogon(const String& text) {
   const String lower = LowerCase(TrimLeft(text));

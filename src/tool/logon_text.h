@@ -11,8 +11,10 @@ struct TLogon {
   bool HasPassword = false;
 };
 TLogon SplitLogon(const String& text);
-String MaskLogon(const String& text);     // s****/******@server
-String MaskConnects(const String& text);  // the logons behind CONNECT in statements or comments
-bool HoldsLogon(const String& text);      // a CONNECT, or user/password@ anywhere
+String MaskLogon(const String& text);  // s****/******@server
+// Of statements and comments: the logons behind CONNECT, and the passwords behind IDENTIFIED BY.
+String MaskSecrets(const String& text);
+String MaskPasswords(const String& text);  // only the latter
+bool HoldsLogon(const String& text);       // a CONNECT, or user/password@ anywhere
 
 }  // namespace tervak

@@ -5,6 +5,7 @@
 #include "tervak/tool/command.h"
 #include "tervak/tool/console.h"
 #include "tervak/tool/data_operator.h"
+#include "tervak/tool/interrupt.h"
 
 namespace {
 
@@ -32,6 +33,7 @@ int Run(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  TInterrupt::HandleSignals();
   if (!TConsole::Get().HoldStandardHandles()) {
     std::fputs("Standard output is closed.\n", stderr);
     return 1;

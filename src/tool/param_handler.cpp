@@ -22,6 +22,8 @@ String TParamHandler::MaskedCommandLine() const {
     const size_t value = equal == String::npos ? 0 : shown[i].find_first_not_of(u' ', equal + 1);
     if (value != String::npos && (name.empty() || SameText(name, u"userid")))
       shown[i].replace(value, String::npos, MaskLogon(shown[i].substr(value)));
+    else if (SameText(name, u"sql"))
+      shown[i] = MaskPasswords(shown[i]);
   }
   return JoinTokens(shown);
 }

@@ -6,6 +6,7 @@
 #include "tervak/oracle/ora_lob.h"
 #include "tervak/oracle/ora_properties.h"
 #include "tervak/provider/command.h"
+#include "tervak/tool/console.h"
 
 namespace tervak {
 namespace {
@@ -43,7 +44,8 @@ TResultColumn::TResultColumn(TUniQuery& query, TField& field)
     : FField(&field),
       FQuery(&query),
       FRecordText(static_cast<TOCIRecordSet&>(*query.RecordSet()), ColumnOf(query, field)),
-      FSize(field.Size()) {
+      FSize(field.Size()),
+      FNameLength(field.FieldName().size()) {
   AppendUtf8(FUtf8Name, field.FieldName());
   const TOCIFieldDesc* const desc = ColumnOf(query, field);
   const int dbType = desc ? desc->DBType : 0;
@@ -66,6 +68,11 @@ TResultColumn::TResultColumn(TUniQuery& query, TField& field)
     FWidth = FForm == TForm::Rows ? static_cast<int>(kRows.size())
                                   : std::max(LeastWidth(timeStamp ? ftTimeStamp : type), FSize);
   }
+}
+
+void TResultColumn::EscapeName() {
+  TConsole::Get().EscapeControls(FUtf8Name);
+  FNameLength = Utf16Length(FUtf8Name);
 }
 
 bool TResultColumn::IsClob() const {

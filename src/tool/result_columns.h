@@ -14,6 +14,8 @@ class TResultColumn {
 
   const String& Name() const { return FField->FieldName(); }
   const AnsiString& Utf8Name() const { return FUtf8Name; }
+  size_t NameLength() const { return FNameLength; }  // of Utf8Name, in UTF-16 units
+  void EscapeName();                                 // in Utf8Name, for the console
   bool IsBlob() const { return FField->IsBlob(); }
   bool IsClob() const;
   bool IsText() const { return FText; }  // a column of characters
@@ -34,6 +36,7 @@ class TResultColumn {
   bool FText, FFixed;
   int FSize, FWidth;
   AnsiString FUtf8Name;
+  size_t FNameLength;
   String FWide;  // of a value that only its field can read
 };
 

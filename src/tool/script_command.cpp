@@ -14,7 +14,7 @@ void TScriptCmd::Execute(const String& text) {
   for (TScriptStatement statement; data.Script.ReadNext(statement);) {
     statement.SQL = WithLineFeeds(statement.SQL);
     const bool isQuery = StartsWithText(statement.SQL, u"select");
-    if (!isQuery) Log(MaskConnects(statement.SQL));
+    if (!isQuery) Log(MaskSecrets(statement.SQL));
     try {
       if (isQuery) {
         data.Script.CheckSession();

@@ -46,15 +46,21 @@ void Pad(AnsiString& line, size_t length, size_t width) {
   line.append(std::max(width, length) - length + 2, ' ');
 }
 
+std::vector<TResultColumn> GetPrintedColumns(TUniQuery& query) {
+  std::vector<TResultColumn> columns = GetResultColumns(query);
+  for (TResultColumn& column : columns) column.EscapeName();
+  return columns;
+}
+
 enum class THeader { Every10Rows, Once, Never };
 
 class TRowPrinter {
  public:
   TRowPrinter(TUniQuery& query, THeader header)
-      : FQuery(query), FHeader(header), FColumns(GetResultColumns(query)) {
+      : FQuery(query), FHeader(header), FColumns(GetPrintedColumns(query)) {
     for (TResultColumn& column : FColumns) {
       const size_t width = CellWidth(column);
-      const size_t length = column.Name().size();
+      const size_t length = column.NameLength();
       FNames += column.Utf8Name();
       Pad(FNames, length, width);
       FDashes.append(std::max(width, length), '-').append(2, ' ');
@@ -84,7 +90,7 @@ class TRowPrinter {
 
  private:
   static size_t CellWidth(const TResultColumn& column) {
-    return column.Width() ? static_cast<size_t>(column.Width()) : column.Name().size();
+    return column.Width() ? static_cast<size_t>(column.Width()) : column.NameLength();
   }
 
   void PrintHeader() {
@@ -117,7 +123,7 @@ class TRowPrinter {
     };
     for (TResultColumn& column : FColumns) {
       FCell.clear();
-      const size_t length = AppendCell(column, FCell), nameLength = column.Name().size();
+      const size_t length = AppendCell(column, FCell), nameLength = column.NameLength();
       const size_t width = std::max(nameLength, length);
       if (FConsoleWidth < static_cast<int>(lineWidth + width)) endBlock();
       FBlockNames += column.Utf8Name();
@@ -161,7 +167,7 @@ void TSqlCmd::Execute(const String& text) {
                          : lower.ends_with(u"/1h") ? THeader::Once
                                                    : THeader::Every10Rows;
   const String sql = header == THeader::Every10Rows ? text : text.substr(0, text.size() - 3);
-  Log(MaskConnects(sql));
+  Log(MaskSecrets(sql));
   GetLogger()->SetEcho(true);
   TConsole::Get().WriteLine();
 
@@ -192,16 +198,16 @@ void TVResultCmd::Execute(const String& text) {
   FetchExactValues(query);
   query.Execute();
   if (!query.IsQuery()) return;
-  std::vector<TResultColumn> columns = GetResultColumns(query);
+  std::vector<TResultColumn> columns = GetPrintedColumns(query);
   size_t width = 0;
-  for (TResultColumn& column : columns) width = std::max(width, column.Name().size());
+  for (TResultColumn& column : columns) width = std::max(width, column.NameLength());
   const String stars(30, u'*');
   int rows = 0;
   AnsiString line;
   for (; !query.Eof(); query.Next()) {
     console.WriteLine(stars + Format(u" %d. row ", ++rows) + stars);
     for (TResultColumn& column : columns) {
-      line.assign(width - column.Name().size(), ' ');
+      line.assign(width - column.NameLength(), ' ');
       line += column.Utf8Name();
       line += ": ";
       const size_t value = line.size();

@@ -33,6 +33,9 @@ void Arm() {
   struct sigaction action = {};
   action.sa_handler = OnSignal;
   for (size_t i = 0; i < HandledSignals.size(); ++i) {
+    // Only a program that was stopped goes on, and has to set its modes again. Another one may live for a while, but
+    // reads no more.
+    action.sa_flags = HandledSignals[i] == SIGTSTP ? 0 : SA_RESTART;
     ::sigaction(HandledSignals[i], nullptr, &SavedActions[i]);
     if (SavedActions[i].sa_handler != SIG_IGN) ::sigaction(HandledSignals[i], &action, nullptr);
   }

@@ -1,9 +1,11 @@
 #include "tervak/transport/vio.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/time.h>
 #include <unistd.h>
 
@@ -23,12 +25,23 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr int kProxyAnswerSeconds = 60;  // where no connect time-out is set
+constexpr int kVanishedSeconds = 60;     // after which a host that confirms nothing is given up
+constexpr int kLookSeconds = 20;         // the longest time between two looks at a silent connection
 
 String SystemText(int code) { return FromUtf8(std::strerror(code)); }
 
 void SetTimeout(int socket, int option, int seconds) {
   const timeval time{seconds, 0};
   setsockopt(socket, SOL_SOCKET, option, &time, sizeof time);
+}
+
+// ETIMEDOUT is kept for times that callers have set. From the system it means that the host has vanished.
+[[noreturn]] void ThrowFailure(int code) {
+  throw SocketException(SystemText(code), code == ETIMEDOUT ? EHOSTDOWN : code);
+}
+
+void SetNumber(int socket, int level, int option, int value) {
+  setsockopt(socket, level, option, &value, sizeof value);
 }
 
 // 0, or the errno of the failure. The socket is left blocking.
@@ -118,10 +131,13 @@ void TCRVioTcp::Connect() {
     const int socket = ::socket(address.Family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
     failure = socket < 0 ? errno : ConnectSocket(socket, address, end);
     if (failure == 0) {
-      const int on = 1;
-      setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-      setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+      SetNumber(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+      SetNumber(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+      SetNumber(socket, IPPROTO_TCP, TCP_KEEPIDLE, kVanishedSeconds / 2);
+      SetNumber(socket, IPPROTO_TCP, TCP_KEEPINTVL, kVanishedSeconds / 6);
       FSocket = socket;
+      WatchHost();
+      SetReadTimeout(0);
       break;
     }
     if (socket >= 0) ::close(socket);
@@ -139,7 +155,17 @@ void TCRVioTcp::Connect() {
     }
     SetReadTimeout(0);
   }
-  if (FSendTimeout > 0) ApplySendTimeout();
+  ApplySendTimeout();
+}
+
+// The system also gives up a host that is there but takes no more data, such as a server whose statement waits for a
+// lock in the middle of a long request. That one may take its time.
+void TCRVioTcp::WatchHost() {
+  int waiting = 0, unsent = 0;
+  ioctl(FSocket, SIOCOUTQ, &waiting);
+  ioctl(FSocket, SIOCOUTQNSD, &unsent);
+  const bool takesNothing = unsent > 0 && unsent == waiting;  // all that was sent is confirmed
+  SetNumber(FSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, takesNothing ? 0 : kVanishedSeconds * 1000);
 }
 
 void TCRVioTcp::Close() noexcept {
@@ -152,28 +178,41 @@ void TCRVioTcp::Abort() noexcept {
 }
 
 size_t TCRVioTcp::Read(uint8_t* buffer, size_t count) {
-  for (;;) {
+  for (int waited = 0;;) {
     const ssize_t got = ::recv(FSocket, buffer, count, 0);
     if (got >= 0) return static_cast<size_t>(got);
     if (errno == EINTR) continue;
-    const int code = errno == EAGAIN ? ETIMEDOUT : errno;
-    throw SocketException(SystemText(code), code);
+    if (errno != EAGAIN) ThrowFailure(errno);
+    WatchHost();
+    waited += FReadLook;
+    if (FReadTimeout > 0 && waited >= FReadTimeout) throw SocketException(SystemText(ETIMEDOUT), ETIMEDOUT);
   }
 }
 
-void TCRVioTcp::SetReadTimeout(int seconds) { SetTimeout(FSocket, SO_RCVTIMEO, seconds); }
+void TCRVioTcp::SetReadTimeout(int seconds) {
+  FReadTimeout = seconds;
+  const int looks = std::max((seconds + kLookSeconds - 1) / kLookSeconds, 1);
+  FReadLook = seconds > 0 ? (seconds + looks - 1) / looks : kLookSeconds;
+  SetTimeout(FSocket, SO_RCVTIMEO, FReadLook);
+}
 
 size_t TCRVioTcp::DoWrite(const uint8_t* buffer, size_t count) {
   for (;;) {
     const ssize_t sent = ::send(FSocket, buffer, count, MSG_NOSIGNAL);
-    if (sent > 0) return static_cast<size_t>(sent);
+    if (sent > 0) {
+      if (static_cast<size_t>(sent) < count) WatchHost();  // it has waited
+      return static_cast<size_t>(sent);
+    }
     if (sent < 0 && errno == EINTR) continue;
-    const int code = errno == EAGAIN ? ETIMEDOUT : errno;
-    throw SocketException(SystemText(code), code);
+    if (errno != EAGAIN) ThrowFailure(errno);
+    if (FSendTimeout > 0) throw SocketException(SystemText(ETIMEDOUT), ETIMEDOUT);
+    WatchHost();
   }
 }
 
-void TCRVioTcp::ApplySendTimeout() { SetTimeout(FSocket, SO_SNDTIMEO, FSendTimeout); }
+void TCRVioTcp::ApplySendTimeout() {
+  SetTimeout(FSocket, SO_SNDTIMEO, FSendTimeout > 0 ? FSendTimeout : kLookSeconds);
+}
 
 void TCRIOHandler::NewHandshake(TCRVio&) {
   throw SocketException(u"The listener asks for a new TLS handshake, which the I/O handler cannot start");

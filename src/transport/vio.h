@@ -65,7 +65,8 @@ class TCRVioSocket : public TCRVio {
   int FSendTimeout = 0;
 };
 
-// TCP with keep-alive and without Nagle's delay. Every address of the host's name is tried.
+// TCP without Nagle's delay. Every address of the host's name is tried. When the host vanishes, reads and writes fail
+// about a minute later.
 class TCRVioTcp : public TCRVioSocket {
  public:
   using TCRVioSocket::TCRVioSocket;
@@ -86,7 +87,10 @@ class TCRVioTcp : public TCRVioSocket {
   void ApplySendTimeout() override;
 
  private:
+  void WatchHost();
+
   TProxyOptions FProxy;
+  int FReadTimeout = 0, FReadLook = 0;  // seconds, of which Read waits so many at a time
   std::atomic<int> FSocket{-1};
 };
 

@@ -304,6 +304,33 @@ TEST(Session, BreakEndsTheCallOnly) {
   EXPECT_EQ(Query(*session, u"select 1 from dual"), "1\n");
 }
 
+TEST(Session, AServerThatAnswersNothingMore) {
+  StandInServer server;
+  server.SetFaults({.ignoreBreaks = true});
+  const auto sleep = [](TTCSession& session, const char16_t* block) {
+    return ErrorOf([&] { Change(session, block, {}, TStatementClass::Block); }).first;
+  };
+  const auto broken = LogOn(server);
+  std::thread breaker([&] {
+    while (!broken->Break()) std::this_thread::sleep_for(1ms);
+    EXPECT_FALSE(broken->Break());
+    broken->GiveUp();
+  });
+  EXPECT_EQ(sleep(*broken, u"begin dbms_lock.sleep(20); end;"), 3113);
+  breaker.join();
+  EXPECT_FALSE(broken->Connected());
+
+  const auto limited = LogOn(server);
+  limited->SetAnswerTimeout(1);
+  EXPECT_EQ(sleep(*limited, u"begin dbms_lock.sleep(20); end;"), 12170);
+  EXPECT_FALSE(limited->Connected());
+
+  const auto slow = LogOn(server);
+  std::thread hasty([&] { slow->GiveUp(); });  // nobody has broken anything off
+  EXPECT_EQ(sleep(*slow, u"begin dbms_lock.sleep(0.1); end;"), 0);
+  hasty.join();
+}
+
 // Its user cancels a call at the moment when the answer arrives.
 class LateBreaker : public TCRIOHandler {
  public:

@@ -63,6 +63,7 @@ class StandInServer {
     int64_t garblePacketAfterRow = -1;  // send an impossible packet instead of the reply holding this row
     int cutAfterRows = -1;              // close the connection in the middle of the fetch that holds this row
     bool forgetLateBreaks = false;      // those that come between two calls
+    bool ignoreBreaks = false;          // while a statement runs
     bool plainErrors = false;           // errors without the marker exchange before them
     bool hideTransactions = false;      // the user may not run DBMS_TRANSACTION
     int passwordExpiresInDays = -1;     // 0: expired (error 28001), more: a warning with the logon

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "server/server.h"
@@ -80,6 +81,58 @@ TEST(Program, LinesTypedAtATerminal) {
   EXPECT_THAT(terminal.Type("\x1b[A\x1b[D where 1=0\n", "selected"), HasSubstr("\n0 rows selected"));
 }
 
+TEST(Program, ASignalCancelsTheStatementThatRuns) {
+  StandInServer server;
+  const AnsiString program = AnsiString("exec ") + TERVAK_PROGRAM + " userid=scott/tiger@" + server.Address();
+  const AnsiString cancelled = "The statement was cancelled.";
+  const auto within10Seconds = [](auto&& holds) {
+    for (int i = 0; i < 1000 && !holds(); ++i) ::usleep(10000);
+    return holds();
+  };
+  const auto runs = [&] {
+    const auto isBlock = [](const std::string& sql) { return sql.find("sleep(") != std::string::npos; };
+    bool found = false;
+    return within10Seconds(
+        [&] { return found = found || std::ranges::any_of(server.TakeStatements(), isBlock); });
+  };
+  const auto employees = [&] {
+    return Terminal(program + " quit=y 'sql=select count(*) || chr(42) c from emp'").Type("", "selected");
+  };
+  const auto block = [](const char* seconds) {
+    return AnsiString("begin delete from emp; dbms_session.sleep(") + seconds + "); end;";
+  };
+  {
+    Terminal terminal(program);
+    terminal.Type("", "Tervak> ");
+    terminal.Type(block("9") + "\n", "sleep");
+    ASSERT_TRUE(runs());
+    EXPECT_THAT(terminal.Type("\x03", cancelled), HasSubstr(cancelled));
+  }
+  {
+    Terminal terminal(program + " quit=y 'sql=" + block("9") + "'");
+    ASSERT_TRUE(runs());
+    EXPECT_THAT(terminal.Type("\x03", cancelled), HasSubstr(cancelled));
+  }
+  EXPECT_THAT(employees(), HasSubstr("14*"));
+  {
+    Terminal killed(program + " quit=y 'sql=" + block("0.5") + "'");
+    ASSERT_TRUE(runs());
+  }
+  EXPECT_TRUE(
+      within10Seconds([&] { return employees().find("\n0*") != AnsiString::npos; }));  // nobody told it
+}
+
+TEST(Program, ANewSessionIsAnnouncedBeforeAStatementRunsInIt) {
+  StandInServer server;
+  Terminal terminal(AnsiString("exec ") + TERVAK_PROGRAM + " userid=scott/tiger@" + server.Address());
+  terminal.Type("", "Tervak> ");
+  server.DropSessions();
+  terminal.Type("select 1 from dual;\n", "ORA-03113");
+  EXPECT_THAT(terminal.Type("delete from emp;\n", "next one will be."),
+              HasSubstr("The statement was not run"));
+  EXPECT_THAT(terminal.Type("delete from emp;\n", "deleted."), HasSubstr("14 row deleted."));
+}
+
 TEST(Program, ATerminalShowsControlCharacters) {
   StandInServer server;
   const AnsiString program = AnsiString(TERVAK_PROGRAM) + " userid=scott/tiger@" + server.Address();
@@ -87,6 +140,9 @@ TEST(Program, ATerminalShowsControlCharacters) {
   Terminal terminal("exec " + program);
   terminal.Type("", "Tervak> ");
   EXPECT_THAT(terminal.Type(query, "selected"), HasSubstr("\na\\x1Bb "));
+  server.Execute("create view v (\"n\x1B]\") as select 1 from dual");
+  for (const char* form : {"", "/1h", "/g"})
+    EXPECT_THAT(terminal.Type(AnsiString("select * from v") + form + ";\n", "\\x1B]"), HasSubstr("n\\x1B]"));
   Terminal piped(program + " | cat -v");  // which shows it as ^[
   piped.Type("", "Tervak> ");
   EXPECT_THAT(piped.Type(query + "exit;\n", "a^[b"), HasSubstr("a^[b"));

@@ -125,9 +125,10 @@ TEST_F(SessionTest, AServerThatGoesAwayInMidFetch) {
   StandInServer::Faults faults;
   faults.cutAfterRows = 30;
   Server.SetFaults(faults);
-  Run({"connect scott/tiger@" + Server.Address() + ";", "select a.empno from emp a, emp b/1h;", "desc emp;"});
+  const AnsiString logon = "connect scott/tiger@" + Server.Address() + ";";
+  Run({logon, "select a.empno from emp a, emp b/1h;", logon, "desc emp;"});
   EXPECT_THAT(Written, HasSubstr("ORA-03113"));
-  EXPECT_THAT(Written, HasSubstr("8 rows selected"));  // it came back
+  EXPECT_THAT(Written, HasSubstr("8 rows selected"));
 }
 
 TEST_F(SessionTest, Scripts) {
@@ -357,6 +358,23 @@ TEST_F(SessionTest, EveryTaskReadsTableNamesAlike) {
   EXPECT_THAT(Run({"exportlob" + lob + File("out") + ";"}), HasSubstr("Export succeeded. 2 records."));
   EXPECT_EQ(Read("out/a"), "text");
   EXPECT_THAT(Run({"importlob" + lob + File("out") + ";"}), HasSubstr("Total 1 records. Error 0 records."));
+}
+
+TEST_F(SessionTest, PipedStatementsDoNotGoOnInAnotherSession) {
+  Server.Execute("create table hr.emp (n number)");
+  const AnsiString logon = "connect scott/tiger@" + Server.Address() + ";";
+  Run({"alter session set current_schema = hr;"});
+  Server.DropSessions();
+  Run({"select 'lost' from dual;", "delete from emp;", "disconnect;", "delete from emp;", logon,
+       "select count(*) || 'x' c from emp;"});
+  EXPECT_THAT(Written, HasSubstr("The session was lost."));
+  EXPECT_THAT(Written, HasSubstr("Please logon"));
+  EXPECT_THAT(Written, Not(HasSubstr("deleted")));
+  EXPECT_THAT(Written, HasSubstr("14x"));
+
+  Server.DropSessions();
+  Run({"select 'lost' from dual;", "delete from emp;", logon, "select count(*) || 'x' c from emp;"});
+  EXPECT_THAT(Written, HasSubstr("14x"));
 }
 
 TEST_F(SessionTest, LinesThatTheServerRefuses) {

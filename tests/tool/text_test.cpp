@@ -85,8 +85,27 @@ TEST(Logon, SplitsAtTheFirstSlashAndTheLastAt) {
   EXPECT_EQ(logon.Password, u"pa@se/cret");
   EXPECT_EQ(logon.Server, u"host");
   EXPECT_EQ(MaskLogon(u"bob/\"pa@secret\""), u"b**/******");
-  EXPECT_EQ(MaskConnects(u"connect by nocycle a/b@c connect nocycle by a/b@c;\nconn bob/\"pa@secret\";"),
+  EXPECT_EQ(MaskSecrets(u"connect by nocycle a/b@c connect nocycle by a/b@c;\nconn bob/\"pa@secret\";"),
             u"connect by nocycle a/b@c connect nocycle by a/b@c;\nconn b**/******");
+}
+
+TEST(Logons, PasswordsInStatementsAreMasked) {
+  const String cases[][2] = {
+      {u"create user a identified by pw;", u"create user a identified by ******;"},
+      {u"alter user a Identified\n By \"p w\" replace \"o;d\" account unlock",
+       u"alter user a Identified\n By ****** replace ****** account unlock"},
+      {u"ALTER USER a IDENTIFIED BY VALUES 'S:1 2;T:3' profile p",
+       u"ALTER USER a IDENTIFIED BY VALUES ****** profile p"},
+      {u"grant dba to a, b identified by x, \"y\";", u"grant dba to a, b identified by ******, ******;"},
+      {u"execute immediate 'alter user a identified by values ''S:1''';",
+       u"execute immediate 'alter user a identified by values ******';"},
+      {u"execute immediate 'alter user a identified by pw';",
+       u"execute immediate 'alter user a identified by ******';"},
+      {u"create user a identified externally", u"create user a identified externally"},
+      {u"select identified by_whom from t -- identified by",
+       u"select identified by_whom from t -- identified by"},
+  };
+  for (const auto& [text, masked] : cases) EXPECT_EQ(MaskSecrets(text), masked);
 }
 
 TEST(Names, StayInTheirPlace) {

@@ -246,6 +246,7 @@ void Session::Run() {
   try {
     if (!Connect()) return;
     FWire.FForgetLateBreaks = FFaults.forgetLateBreaks;
+    FWire.FIgnoreBreaks = FFaults.ignoreBreaks;
     Negotiate();
     for (;;) {
       try {

@@ -80,9 +80,10 @@ void Wire::Send(std::string data) {
 
 bool Wire::BreakPending() {
   if (FStopping) return true;
+  if (FIgnoreBreaks) return false;
   char header[8];
   ssize_t got = recv(FSocket, header, sizeof header, MSG_PEEK | MSG_DONTWAIT);
-  return got == 0 || (got == 8 && header[4] == kMarker);
+  return got == 8 && header[4] == kMarker;
 }
 
 void Wire::Sleep(int milliseconds) {

@@ -50,7 +50,8 @@ class Wire {
   // Packets.
   Packet ReadPacket(bool within = false);  // within a request: its rest must come soon
   void WritePacket(uint8_t type, std::string_view body, uint8_t flags = 0);
-  // True when the client has sent a break or is gone. Never waits.
+  // True when the client has sent a break. Never waits. That the client is gone cancels nothing: its statement
+  // runs on, and commits if that was asked for.
   bool BreakPending();
   void Sleep(int milliseconds);
 
@@ -85,7 +86,7 @@ class Wire {
   bool FWideLengths = false;  // packet lengths of 4 bytes
   bool FLongPieces = false;   // piece lengths as int4
   size_t FDataSize = 8192;    // largest packet
-  bool FForgetLateBreaks = false;
+  bool FForgetLateBreaks = false, FIgnoreBreaks = false;
   int64_t FCutAfter = -1;
   int64_t FGarbleAt = -1;
 
