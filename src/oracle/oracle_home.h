@@ -85,10 +85,9 @@ class TOCISvcCtx : public TSharedObject {
   bool UnicodeEnv() const { return FEnvironment->UnicodeEnv(); }
   bool UseUnicode() const { return FUseUnicode; }
 
-  bool
-  Break() noexcept;  // from any thread: the call that runs ends with ORA-01013. False: it is broken already
-  void
-  GiveUp() noexcept;  // from any thread: the session is lost if it has not answered the break; Direct only
+  // Both from any thread. The call that runs ends with ORA-01013; False: it is broken already.
+  bool Break() noexcept;
+  void GiveUp() noexcept;  // the session is lost if it has not answered the break; Direct only
 
   // A value that is read in several calls, all of which BreakValueRead ends.
   class TValueRead {

@@ -26,8 +26,8 @@ class TNetSession : public TNetHandle {
   int32_t Logoff(TNetErrorHandle* error);
   int32_t Commit(TNetErrorHandle* error);
   int32_t Rollback(TNetErrorHandle* error);
-  int32_t Break(
-      TNetErrorHandle* error);  // from any thread; OCI_NO_DATA: no call runs, or it is broken already
+  // From any thread. OCI_NO_DATA: no call runs, or it is broken already.
+  int32_t Break(TNetErrorHandle* error);
   int32_t GetServerVersion(TNetErrorHandle* error, void* buffer, uint32_t size);
 
   std::shared_ptr<TTCSession> Connection() const;  // raises ORA-03114 when not logged on

@@ -70,8 +70,8 @@ void TInterrupt::Watch() {
   while (::sem_wait(&Wake) != 0) {
   }
   if (!Signal) return;
-  ::signal(SIGALRM,
-           [](int) { EndBySignal(Signal); });  // a server that takes no data keeps even the break waiting
+  // A server that takes no data keeps even the break waiting.
+  ::signal(SIGALRM, [](int) { EndBySignal(Signal); });
   ::alarm(kLongestWait.count() + 1);
   const auto end = std::chrono::steady_clock::now() + kLongestWait;
   for (int idle = 0; idle < kIdleSteps; std::this_thread::sleep_for(kStep)) {

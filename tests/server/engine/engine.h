@@ -112,7 +112,7 @@ class Engine final : public Context {
   std::map<std::string, int64_t> FCurrent;  // sequences
   std::vector<std::string> FSavepoints;
   size_t FEarlySavepoints = 0;  // so many of them stand in front of all changes
-  int FTransactions = 0;  // that have ended
+  int FTransactions = 0;        // that have ended
   std::multimap<std::string, sqlite3_stmt*> FCache;
   std::unique_ptr<Lobs> FLobs;
 };
