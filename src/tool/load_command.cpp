@@ -34,7 +34,7 @@ constexpr int kCommitLines = 1000;
 // Loads the lines of a text file into a table through one prepared statement.
 //
 // Lines are sent in batches. The server stops at the first line that it refuses; that line is put aside and
-// the batch goes on behind it. Lines that replace others by key, or hold a very long value, go one by one.
+// the batch goes on behind it. Lines that hold a very long value go one by one.
 class TSqlLoader {
  public:
   TSqlLoader(TCommand& command, const TTaskParams& params)
@@ -57,7 +57,7 @@ class TSqlLoader {
     FMaxErrors = params.Number(u"errors", 50);
     FBuffer = params.Number(u"buffer", kCommitLines);
     if (FBuffer <= 0) FBuffer = kCommitLines;
-    FBatchSize = FLoadType == TLoadType::Update ? 1 : std::min(kBatchLines, FBuffer);
+    FBatchSize = std::min(kBatchLines, FBuffer);
   }
 
   bool Run();
@@ -74,6 +74,8 @@ class TSqlLoader {
   bool IsFaulty(AnsiView line);
   bool MakeFit(AnsiView line);
   void SendBatch();
+  void SendInserts(int lines);
+  void SendUpdates(int first, int lines);
   void SendAlone(AnsiView line);
   void Commit();
   AnsiView ValueOf(AnsiView field) const {  // "" for what stands for a null
@@ -318,6 +320,14 @@ void TSqlLoader::SendBatch() {
   const int lines = std::exchange(FWaiting, 0);
   if (lines == 0) return;
   for (size_t i = 0; i < FColumns.size(); ++i) FParams[i]->Size = static_cast<int>(FColumns[i].Room);
+  if (FLoadType == TLoadType::Update)
+    SendUpdates(0, lines);
+  else
+    SendInserts(lines);
+  FProgress->Step(TooManyErrors() ? FInserted + FErrors : FLineNo);  // the rest was not tried
+}
+
+void TSqlLoader::SendInserts(int lines) {
   for (int next = 0; next < lines && !TooManyErrors();) {
     try {
       FData.Query.ExecuteIters(lines - next, next);
@@ -332,7 +342,25 @@ void TSqlLoader::SendBatch() {
       Reject(FBatch[static_cast<size_t>(next++)], e.Message());
     }
   }
-  FProgress->Step(TooManyErrors() ? FInserted + FErrors : FLineNo);  // the rest was not tried
+}
+
+// The count of changed rows does not tell at which line the server stopped: a line may change several. So the
+// lines are taken back and sent again in two halves, until the faulty one is alone.
+void TSqlLoader::SendUpdates(int first, int lines) {
+  constexpr StringView kBeforeLines = u"before_lines";
+  if (TooManyErrors()) return;
+  if (lines > 1) FData.Connection.Savepoint(String(kBeforeLines));
+  try {
+    FData.Query.ExecuteIters(lines, first);
+    FInserted += lines;
+    return;
+  } catch (const Exception& e) {
+    if (!FData.Connected()) throw;
+    if (lines == 1) return Reject(FBatch[static_cast<size_t>(first)], e.Message());
+  }
+  FData.Connection.RollbackToSavepoint(String(kBeforeLines));
+  SendUpdates(first, lines / 2);
+  SendUpdates(first + lines / 2, lines - lines / 2);
 }
 
 void TSqlLoader::SendAlone(AnsiView line) {

@@ -124,20 +124,33 @@ String TLoadStatement::ValueSql(const TLoadColumn& column, bool isLong) const {
   return String(function) + bind + u"," + SqlLiteral(model) + u")";
 }
 
+String TLoadStatement::KeySql(const TLoadColumn& column, const String& value) const {
+  // The server compares a CHAR column without its padding only with another CHAR.
+  const StringView type = column.Type == u"CHAR"    ? u"char(2000)"
+                          : column.Type == u"NCHAR" ? u"nchar(1000)"
+                                                    : u"";
+  return column.Sql + u"=" + (type.empty() ? value : u"cast(" + value + u" as " + String(type) + u")");
+}
+
 String TLoadStatement::Sql(const std::vector<AnsiView>* alone) const {
-  String names, values, key;
+  String names, values, changes, key;
   for (const TLoadColumn& column : Columns) {
     const String value = ValueSql(column, alone && (*alone)[column.Field].size() > column.LongestInBatch);
     if (!names.empty()) names += u',', values += u',';
     names += column.Sql;
     values += value;
-    if (!FUpdateKey.empty() && AnsiSameText(column.Name, FUpdateKey)) key = column.Sql + u"=" + value;
+    if (!FUpdateKey.empty() && AnsiSameText(column.Name, FUpdateKey))
+      key = KeySql(column, value);
+    else
+      changes += (changes.empty() ? u"" : u",") + column.Sql + u"=" + value;
   }
   const String insert = u"insert into " + FTableSql + u" (" + names + u") \r\n  Values (" + values + u") ";
   if (FUpdateKey.empty()) return insert;
   if (key.empty())
     throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
-  return u"begin \r\n" + DeleteAllSql() + u" where " + key + u";\r\n" + insert + u";\r\nend;";
+  if (changes.empty()) changes = names + u"=" + names;
+  return u"begin \r\nupdate " + FTableSql + u" set " + changes + u" \r\n  where " + key +
+         u";\r\nif sql%rowcount = 0 then \r\n" + insert + u";\r\nend if;\r\nend;";
 }
 
 }  // namespace tervak

@@ -51,7 +51,8 @@ class TLoadStatement {
   std::vector<TLoadColumn> Columns;
   size_t FieldCount = 0;  // that a line has: those of columns that take no values are passed over
 
-  // An insert; with an update key a block that first deletes the rows which carry the line's key.
+  // An insert; with an update key a block that inserts only where no row carries the line's key, and else gives
+  // those rows the line's values.
   // `alone`: the fields of a line that is too long for a batch.
   String Sql(const std::vector<AnsiView>* alone = nullptr) const;
   String DeleteAllSql() const { return u"delete from " + FTableSql; }
@@ -64,6 +65,7 @@ class TLoadStatement {
 
  private:
   String ValueSql(const TLoadColumn& column, bool isLong) const;
+  String KeySql(const TLoadColumn& column, const String& value) const;  // the condition on the key
 
   TTableName FTable;
   String FTableSql, FUpdateKey, FDateFormat, FTimestampFormat;

@@ -512,17 +512,29 @@ TEST_F(SessionTest, AReplacingLoadThatBringsNothingInLeavesTheTable) {
   }
 }
 
-TEST_F(SessionTest, LoadReplacesRowsByKey) {
-  Server.Execute("create table t (n number, s varchar2(3))");
-  Server.Execute("insert into t values (1, 'old')");
-  Write("in", "N , S\n1,new\n2,(null)\n");
+TEST_F(SessionTest, LoadUpdatesRowsByKey) {
+  Server.Execute("create table t (n char(5) primary key, s varchar2(3), kept varchar2(9))");
+  Server.Execute("create table child (n char(5) references t on delete cascade)");
+  Server.Execute("insert into t values ('1', 'old', 'here')");
+  Server.Execute("insert into child values ('1')");
+  Write("in", "N , S\n2,(null)\n1,a\n3,c\ntoo long,d\n1,new\n4,long\n5,e\n");
   const AnsiString load =
       "load table=t loadtype=update delimiter=, header=y datafile=" + File("in") + " updatekey=";
   Run({load + "n;"});
-  EXPECT_THAT(Written, HasSubstr("Load succeeded."));
-  EXPECT_THAT(Select("listagg(n || s, ';') within group (order by n) l from t"), HasSubstr("1new;2 "));
+  EXPECT_THAT(Written, HasSubstr("7 records\n2 of them rejected\nLoad succeeded."));
+  EXPECT_THAT(Select("listagg(trim(n) || s || kept, ';') within group (order by n) l from t"),
+              HasSubstr("1newhere;2;3c;5e"));
+  EXPECT_THAT(Select("count(*) from child"), HasSubstr("\n1 "));
   EXPECT_THAT(Run({load + "other;"}), HasSubstr("Load failed."));
-  EXPECT_THAT(Select("count(*) from t"), HasSubstr("2"));
+  EXPECT_THAT(Select("count(*) from t"), HasSubstr("\n4 "));
+
+  AnsiString lines = "n\n";  // nothing but the key
+  for (int i = 1; i <= 2000; ++i) lines += std::to_string(i) + "\n";
+  Write("in", lines);
+  const int64_t before = Server.Calls();
+  Run({load + "n;"});
+  EXPECT_LT(Server.Calls() - before, 80);
+  EXPECT_THAT(Select("count(*) || max(kept) r from t"), HasSubstr("\n2000here"));
 }
 
 TEST_F(SessionTest, QueriesFromFiles) {
