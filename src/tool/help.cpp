@@ -84,7 +84,7 @@ constexpr StringView kUnload =
     uR"text(parameters:
     delimiter: delimiter char ("|",",","#","TAB","WHITESPACE")
     quote: quote char ("'")
-    recorddelimiter: record delimiter, default is CRLF
+    recorddelimiter: record delimiter (CRLF, CR, LF or other text), default is CRLF
     header: y|n, print field name at first line
     table: table name ("all" for unload all table)
     query: sql query string (can not use multi-line sql)

@@ -66,6 +66,7 @@ class TSqlUnloader {
     const String recordDelimiter = params.Value(u"recorddelimiter"), lower = AnsiLowerCase(recordDelimiter);
     FRecordDelimiter = lower.empty() || lower == u"crlf" ? "\r\n"
                        : lower == u"cr"                  ? "\r"
+                       : lower == u"lf"                  ? "\n"
                                                          : ToUtf8(recordDelimiter);
     FQuoteStringOnly = params.Yes(u"quotestringonly");
     FHeader = params.Yes(u"header");

@@ -280,6 +280,8 @@ TEST_F(SessionTest, UnloadedDataLoadsBackUnchanged) {
       {"unload query=\"select ename, sal from emp where deptno=10\" quote=' quotestringonly=y "
        "recorddelimiter=cr;"});
   EXPECT_THAT(Written, HasSubstr("'CLARK',2450\r'KING',5000\r'MILLER',1300Unload succeeded. 3 records."));
+  Run({"unload query=\"select dname from dept where deptno<30\" recorddelimiter=LF;"});
+  EXPECT_THAT(Written, HasSubstr("ACCOUNTING\nRESEARCHUnload succeeded. 2 records."));
 }
 
 TEST_F(SessionTest, RowsTravelInLargeBlocksAndClobsWithThem) {
