@@ -20,12 +20,12 @@ See table struct:
 
 Load data from file:
     load table=tablename datafile=filepath quote=quotechar delimiter=delimiterchar header=y|n 
-    like "load table=times datafile=e:\data\1.csv delimiter="," header=y "
+    like "load table=times datafile=e:\data\1.csv delimiter="," quote="chr(34)" header=y "
     Type 'help load;' for details.
 
 Unload data to file:
     unload table=tablename(or query=query string) datafile=filepath quote=quotechar delimiter=delimiterchar 
-    like "unload table=jobs(or query="select * from jobs") datafile=e:\data\1.csv"
+    like "unload table=jobs(or query="select * from jobs") datafile=e:\data\1.csv quote="chr(34)""
     Type 'help unload;' for details.
 )text";
 
@@ -83,7 +83,7 @@ example:
 constexpr StringView kUnload =
     uR"text(parameters:
     delimiter: delimiter char ("|",",","#","TAB","WHITESPACE")
-    quote: quote char ("'")
+    quote: quote char (quote="'" => single quotes, quote="chr(34)" => double quotes)
     recorddelimiter: record delimiter (CRLF, CR, LF or other text), default is CRLF
     header: y|n, print field name at first line
     table: table name ("all" for unload all table)
@@ -95,9 +95,9 @@ constexpr StringView kUnload =
     timestampformat: timestamp format (e.g. 'YYYY-MM-DD-HH24.MI.SS.FF6')
 
 examples:
-    unload table=jobs datafile=e:\temp\tables\jobs.txt delimiter="," header=y;
-    unload query="select job_id,job_title from jobs" datafile=e:\temp\tables\jobs_part.txt delimiter="," header=y;
-    unload schema=hr table=all folder=e:\temp\tables delimiter="," header=y;
+    unload table=jobs datafile=e:\temp\tables\jobs.txt delimiter="," quote="chr(34)" header=y;
+    unload query="select job_id,job_title from jobs" datafile=e:\temp\tables\jobs_part.txt delimiter="," quote="chr(34)" header=y;
+    unload schema=hr table=all folder=e:\temp\tables delimiter="," quote="chr(34)" header=y;
 )text";
 
 }  // namespace

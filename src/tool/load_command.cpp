@@ -2,6 +2,7 @@
 #include <bit>
 #include <filesystem>
 #include <optional>
+#include <span>
 
 #include "tervak/runtime/file_name.h"
 #include "tervak/runtime/hex.h"
@@ -71,6 +72,7 @@ class TSqlLoader {
   bool LoadLines();
   bool ReadRecord(TBlockTextReader& reader, AnsiView& line);
   void Add(AnsiView line);
+  void NoteSurplus(AnsiView line);
   bool IsFaulty(AnsiView line);
   bool MakeFit(AnsiView line);
   void SendBatch();
@@ -108,6 +110,7 @@ class TSqlLoader {
   std::optional<TProgress> FProgress;
   int64_t FLineNo = 0;  // of the last one read, without the header
   int FErrors = 0;
+  int64_t FLonger = 0, FFirstLonger = 0;  // lines with more values than columns: how many, and the first
   int64_t FInserted = 0, FCommitted = 0;  // lines
   std::optional<TLoadColumn> FNumbered;   // by the database, but not while this loads
   bool FCommitting = false;
@@ -245,6 +248,11 @@ bool TSqlLoader::LoadLines() {
   if (!keepsOld) Commit();
   FCommand.Log(Format(u"%d records", tried));
   if (FErrors > 0) FCommand.Log(Format(u"%d of them rejected", FErrors));
+  if (FLonger > 0)
+    FCommand.Log(
+        Format(u"More fields than the %d columns: %d records, the first in line %d of the file. "
+               u"The surplus was not loaded; if a value holds the delimiter, the file needs a quote.",
+               FStatement.FieldCount, FLonger, FFirstLonger));
   if (keepsOld) FCommand.Log(u"No record could be loaded; the table is as it was.");
   return complete && !nothing;
 }
@@ -270,6 +278,13 @@ void TSqlLoader::Add(AnsiView line) {
     FParams[i]->Values(FWaiting).SetAsAnsiString(ValueOf(fields[FColumns[i].Field]));
   FBatch[static_cast<size_t>(FWaiting++)] = line;
   if (FWaiting == FBatchSize) SendBatch();
+}
+
+// A delimiter within a value shifts those behind it.
+void TSqlLoader::NoteSurplus(AnsiView line) {
+  const auto surplus = std::span(FSplitter.Fields()).subspan(FStatement.FieldCount);
+  if (std::ranges::all_of(surplus, &AnsiView::empty)) return;
+  if (FLonger++ == 0) FFirstLonger = FLineNo + FHeader - std::ranges::count(line, '\n');
 }
 
 // Changes the batch and the statement for a line that they do not take. False: the line needs no place any more.
@@ -299,8 +314,12 @@ bool TSqlLoader::MakeFit(AnsiView line) {
 
 // Rejects a line that cannot go to the server.
 bool TSqlLoader::IsFaulty(AnsiView line) {
-  const bool tooShort = FSplitter.Fields().size() < FStatement.FieldCount;
-  if (!FSplitter.IsOpen() && !FSplitter.IsTorn() && !tooShort && IsValidAnsi(line)) return false;
+  const size_t fields = FSplitter.Fields().size();
+  const bool tooShort = fields < FStatement.FieldCount;
+  if (!FSplitter.IsOpen() && !FSplitter.IsTorn() && !tooShort && IsValidAnsi(line)) {
+    if (fields > FStatement.FieldCount) NoteSurplus(line);
+    return false;
+  }
   SendBatch();  // errors are told in the order of the lines
   if (TooManyErrors()) return true;
   if (FSplitter.IsOpen()) {

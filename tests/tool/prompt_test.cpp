@@ -105,9 +105,8 @@ TEST_F(PromptTest, ChoosesTheCommandByTheFirstWord) {
 }
 
 TEST_F(PromptTest, HelpPagesAndConnectSyntax) {
-  EXPECT_THAT(
-      Run({"HELP UNLOAD;"}),
-      HasSubstr("    unload schema=hr table=all folder=e:\\temp\\tables delimiter=\",\" header=y;\n"));
+  EXPECT_THAT(Run({"HELP UNLOAD;"}), HasSubstr("    unload schema=hr table=all folder=e:\\temp\\tables "
+                                               "delimiter=\",\" quote=\"chr(34)\" header=y;\n"));
   EXPECT_THAT(Run({"help load"}), HasSubstr("    quote: quote char (quote=\"'\" => single quotes"));
   AnsiString general = Run({"help;"});
   EXPECT_THAT(

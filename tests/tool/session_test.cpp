@@ -446,6 +446,16 @@ TEST_F(SessionTest, PipesAreReadOnce) {
   EXPECT_THAT(Select("count(*) || min(s) || sum(n) r from t"), HasSubstr("101a\nb301"));
 }
 
+TEST_F(SessionTest, LinesWithMoreFieldsThanColumnsAreTold) {
+  Server.Execute("create table t (n number, s varchar2(9))");
+  Write("in", "n,s\n1,a,, ,\n2,\"b\nb\"\n3,\"c\nc\",\"d\"\n4,e,f,\n5,g\n");
+  Run({"load table=t delimiter=, quote=chr(34) header=y datafile=" + File("in") + ";"});
+  EXPECT_THAT(Written,
+              HasSubstr("5 records\nMore fields than the 2 columns: 2 records, the first in line 5 "));
+  EXPECT_THAT(Written, HasSubstr("needs a quote.\nLoad succeeded."));
+  EXPECT_THAT(Select("sum(n) n from t"), HasSubstr("\n15 "));
+}
+
 TEST_F(SessionTest, QuotesThatNeverClose) {
   Server.Execute("create table t (n number, s varchar2(20))");
   Write("in", "1,\"a\nb\"\n4,\"5\" pipe\n2,\"open\n3,c\n");
