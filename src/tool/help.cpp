@@ -86,6 +86,7 @@ constexpr StringView kUnload =
     quote: quote char (quote="'" => single quotes, quote="chr(34)" => double quotes)
     recorddelimiter: record delimiter (CRLF, CR, LF or other text), default is CRLF
     header: y|n, print field name at first line
+    exportclob: y|n, unload the text of CLOB columns, default is n; BLOB columns stay empty (use exportlob)
     table: table name ("all" for unload all table)
     query: sql query string (can not use multi-line sql)
     schema: schema name, use this prameter to unload specific schema's data, if not set, use logon user's default schema

@@ -101,6 +101,7 @@ class TSqlUnloader {
       FCommand.GetLogger()->SetEcho(true);
       const int64_t rows = WriteRows(sql, dataFile);
       FCommand.Log(Format(u"Unload succeeded. %d records.", rows));
+      LogOmitted();
     } catch (const std::exception& e) {
       FCommand.GetLogger()->SetEcho(true);
       FCommand.Log(ErrorText(e));
@@ -110,6 +111,7 @@ class TSqlUnloader {
 
   String BuildSelectSql(const TTableName& table);
   int64_t GetRecordCount(const String& sql);
+  void LogOmitted();
   int64_t WriteRows(const String& sql, const String& dataFile);
   enum class TKind { Omitted, Plain, Quoted, Large };
   template <class F>
@@ -131,6 +133,8 @@ class TSqlUnloader {
   bool FQuoteStringOnly, FHeader, FExportClob, FUnicode;
   int FBuffer;
   AnsiString FRow, FText;
+  String FOmitted;  // columns that are written empty
+  bool FOmitsClobs = false;
 };
 
 String TSqlUnloader::BuildSelectSql(const TTableName& table) {
@@ -157,6 +161,12 @@ int64_t TSqlUnloader::GetRecordCount(const String& sql) {
     count = FData.Query.Fields()[0]->AsLargeInt();
   });
   return count;
+}
+
+void TSqlUnloader::LogOmitted() {
+  if (FOmitted.empty()) return;
+  FCommand.Log(u"Left out: " + FOmitted +
+               (FOmitsClobs ? u". With exportclob=y, CLOB columns are unloaded, too." : u"."));
 }
 
 void TSqlUnloader::DoubleQuotes(size_t start) {
@@ -194,10 +204,16 @@ int64_t TSqlUnloader::WriteRows(const String& sql, const String& dataFile) {
   FetchExactValues(query, true);
   query.Execute();
 
+  FOmitted.clear();
+  FOmitsClobs = false;
   std::vector<std::pair<TResultColumn, TKind>> columns;
   for (TResultColumn& column : GetResultColumns(query)) {
     TKind kind = FQuote.empty() || (FQuoteStringOnly && !column.IsText()) ? TKind::Plain : TKind::Quoted;
     if (column.IsBlob()) kind = column.IsClob() && FExportClob ? TKind::Large : TKind::Omitted;
+    if (kind == TKind::Omitted) {
+      FOmitted += (FOmitted.empty() ? u"" : u", ") + column.Name();
+      FOmitsClobs |= column.IsClob();
+    }
     // A quote of several characters could lie across two pieces.
     if (kind == TKind::Large && Utf16Length(FQuote) > 1) kind = TKind::Quoted;
     columns.emplace_back(column, kind);

@@ -298,10 +298,16 @@ TEST_F(SessionTest, RowsTravelInLargeBlocksAndClobsWithThem) {
   EXPECT_LT(calls("select * from c/1h;"), 15);
   EXPECT_THAT(Written, HasSubstr("2744 rows selected"));
   EXPECT_GT(calls("unload table=c buffer=100 datafile=" + File("c") + ";"), 27);  // as it is told
+  EXPECT_THAT(Written, HasSubstr("2744 records.\nLeft out: BODY. With exportclob=y, "));
 
   Server.Execute("insert into c values (0, rpad('x', 3000, 'é') || rpad('y', 3000, 'z'), 'long')");
   Run({"unload query=\"select * from c where id = 0\" exportclob=y datafile=" + File("c") + ";"});
   EXPECT_EQ(FromUtf8(Read("c")).size(), 6000 + 7u);
+  EXPECT_THAT(Written, Not(HasSubstr("Left out")));
+  Run(
+      {"unload query=\"select to_blob(hextoraw('00')) b, id, to_blob(hextoraw('00')) d from c where id = 0\" "
+       "exportclob=y;"});
+  EXPECT_THAT(Written, HasSubstr("\n,0,Unload succeeded. 1 records.\nLeft out: B, D.\n"));
 }
 
 TEST_F(SessionTest, NamesThatNeedQuotesUnloadAndLoad) {
