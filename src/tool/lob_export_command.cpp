@@ -1,4 +1,6 @@
 // Values of one large-object column as files: a row each.
+#include <unordered_map>
+
 #include "tervak/runtime/streams.h"
 #include "tervak/tool/commands.h"
 #include "tervak/tool/data_operator.h"
@@ -20,7 +22,7 @@ class TLobExporter {
   int64_t GetRecordCount();  // 0 when the server cannot tell
   void Open();
   String FolderOf(int64_t written) const;
-  String FileName(int64_t row);
+  String FilePath(const String& folder, int64_t row);
   void Save(const String& path);
 
   String FFolder, FLobField, FNameField, FExtField, FFileExt;
@@ -29,6 +31,7 @@ class TLobExporter {
   int FBuffer;
   Made<TUniQuery> FQuery;
   std::vector<TResultColumn> FColumns;
+  std::unordered_map<String, int64_t> FPaths;  // of this run's files, and how many rows would have had each
 };
 
 TLobExporter::TLobExporter(const TTaskParams& params)
@@ -81,11 +84,17 @@ String TLobExporter::FolderOf(int64_t written) const {
   return FFolder + Format(u"/%d-%d", first + 1, first + FFilesPerFolder);
 }
 
-String TLobExporter::FileName(int64_t row) {
+// Rows that share a name, or have none, get a number behind it.
+String TLobExporter::FilePath(const String& folder, int64_t row) {
   const String name = FNameField.empty() ? IntToStr(row) : SafeFileName(FQuery.Fields()[1]->AsString());
-  const String extension =
-      FExtField.empty() ? FFileExt : FQuery.Fields()[FNameField.empty() ? 1 : 2]->AsString();
-  return extension.empty() ? name : name + u"." + SafeFileName(extension);
+  String extension = FExtField.empty() ? FFileExt : FQuery.Fields()[FNameField.empty() ? 1 : 2]->AsString();
+  if (!extension.empty()) extension = u"." + SafeFileName(extension);
+  const String wanted = folder + u"/" + name + extension;
+  String path = wanted;
+  if (FNameField.empty()) return path;
+  while (!FPaths.try_emplace(path, 1).second)
+    path = folder + u"/" + name + u"_" + IntToStr(++FPaths[wanted]) + extension;
+  return path;
 }
 
 void TLobExporter::Save(const String& path) {
@@ -111,7 +120,7 @@ int64_t TLobExporter::Export() {
     if (!FQuery.Fields()[0]->IsNull()) {
       const String folder = FolderOf(written++);
       if (!DirectoryExists(folder)) CreateDir(folder);
-      Save(folder + u"/" + FileName(row));
+      Save(FilePath(folder, row));
     }
     dots.Step(row);
   }

@@ -365,7 +365,7 @@ TEST_F(SessionTest, EveryTaskReadsTableNamesAlike) {
               HasSubstr("Load succeeded."));
   EXPECT_THAT(Run({"exportlob" + lob + File("out") + ";"}), HasSubstr("Export succeeded. 2 records."));
   EXPECT_EQ(Read("out/a"), "text");
-  EXPECT_THAT(Run({"importlob" + lob + File("out") + ";"}), HasSubstr("Total 1 records. Error 0 records."));
+  EXPECT_THAT(Run({"importlob" + lob + File("out") + ";"}), HasSubstr("Total 2 records. Error 0 records."));
 }
 
 TEST_F(SessionTest, PipedStatementsDoNotGoOnInAnotherSession) {
@@ -622,6 +622,20 @@ TEST_F(SessionTest, LargeObjectsAsFiles) {
        ";"});
   EXPECT_TRUE(Read("out/1-1/1") == big);
   EXPECT_TRUE(std::filesystem::exists(File("out/2-2/2")));
+}
+
+TEST_F(SessionTest, RowsThatShareANameExportToFilesOfTheirOwn) {
+  Server.Execute("create table docs (id number, name varchar2(20), body clob)");
+  const char* names[] = {"a", "a", "a_2", "", "", "a/b", "a_b"};
+  for (int i = 0; i < 7; ++i)
+    Server.Execute("insert into docs values (" + std::to_string(i) + ", '" + names[i] + "', 'text " +
+                   std::to_string(i) + "')");
+  Run({"exportlob table=docs lobfield=body namefield=name fileext=txt where=\"1=1 order by id\" folder=" +
+       File("out") + ";"});
+  EXPECT_THAT(Written, HasSubstr("Export succeeded. 7 records."));
+  const char* files[] = {"a", "a_2", "a_2_2", "_", "__2", "a_b", "a_b_2"};
+  for (int i = 0; i < 7; ++i)
+    EXPECT_EQ(Read(AnsiString("out/") + files[i] + ".txt"), "text " + std::to_string(i)) << files[i];
 }
 
 TEST_F(SessionTest, OneShotRunKeepsThePasswordOutOfTheLog) {
