@@ -27,6 +27,14 @@ TEST_F(OraConnection, KnowsItsServer) {
   Run(u"create table two_keys (b number, a number, c number, constraint pk_two primary key (b, a))");
   EXPECT_EQ(Connection->GetDBKeyList(u"scott.Two_Keys"), u"B;A");
   EXPECT_EQ(Connection->GetDBKeyList(u"\"emp\""), u"");
+  Run(u"create table keyless (n number)");
+  for (const char16_t* name : {u"synonym one for two_keys", u"synonym two for scott.one",
+                               u"public synonym three for two", u"public synonym keyless for two_keys",
+                               u"synonym there for two_keys@elsewhere", u"public synonym there for two_keys"})
+    Run(u"create " + String(name));
+  const std::pair<const char16_t*, const char16_t*> synonyms[] = {
+      {u"one", u"B;A"}, {u"two", u"B;A"}, {u"three", u"B;A"}, {u"keyless", u""}, {u"there", u""}};
+  for (const auto& [name, key] : synonyms) EXPECT_EQ(Connection->GetDBKeyList(name), key) << ToUtf8(name);
   String columns, keys;
   for (char16_t c = u'A'; c <= u'P'; ++c) {
     const String name(100, c);
