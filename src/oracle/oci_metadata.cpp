@@ -308,6 +308,13 @@ TMemData& TOCIMetaData::GetProcedures(const TStrings& restrictions) {
         TypesList(restrictions, u"PROCEDURE_TYPE", {u"PROCEDURE", u"FUNCTION"}));
   if (!onlyStandalone) {
     if (!sql.empty()) sql += u"\nUNION ALL\n";
+    // Servers from 11 on may have no arguments for a procedure without parameters; older ones have a row for it, and
+    // do not tell overloads apart in ALL_PROCEDURES.
+    const char16_t* const withoutParameters = Connection().GetOracleVersion() < 11000 ? u"" : uR"(
+                        UNION ALL
+                        SELECT OWNER, OBJECT_NAME, PROCEDURE_NAME, OVERLOAD, 1
+                        FROM SYS.ALL_PROCEDURES
+                        WHERE OBJECT_TYPE = 'PACKAGE' AND PROCEDURE_NAME IS NOT NULL)";
     String where = conditions.Where;
     if (package.empty())
       where += where.empty() ? u"PACKAGE_NAME is not NULL" : u" AND PACKAGE_NAME is not NULL";
@@ -326,11 +333,13 @@ TMemData& TOCIMetaData::GetProcedures(const TStrings& restrictions) {
                    PACKAGE_NAME PROCEDURE_PACKAGE, TO_DATE(NULL) CREATED, TO_DATE(NULL) LAST_DDL_TIME,
                    '' STATUS, OVERLOAD
             FROM (SELECT OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD, MIN(POSITION) POSITION
-                  FROM SYS.ALL_ARGUMENTS
-                  WHERE %s DATA_LEVEL = 0
+                  FROM (SELECT OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD, POSITION
+                        FROM SYS.ALL_ARGUMENTS
+                        WHERE DATA_LEVEL = 0%s)
+                  WHERE %s
                   GROUP BY OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD)
             %s)",
-        Placed(kind.Place, where), filter);
+        withoutParameters, where, filter);
   }
   return Open(u"SELECT * FROM (" + sql + u")\nORDER BY " + conditions.Order);
 }

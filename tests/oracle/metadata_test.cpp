@@ -20,6 +20,9 @@ class OraMetaData : public TOracleTest {
     Run(u"create public synonym people for scott.member");
     Run(u"create sequence counter");
     Run(u"create or replace function area (a number, b number) return number is begin return a * b; end;");
+    Run(u"create or replace package tools is procedure clean; procedure clean (n number); function now "
+        u"return date; "
+        u"end;");
   }
   static void SetUpTestSuite() { TOracleTest::SetUpTestSuite(), Made = false; }
 
@@ -63,7 +66,11 @@ TEST_F(OraMetaData, AnswersEveryKind) {
        {u"SCOPE=LOCAL", u"PROCEDURE_PACKAGE=\"\""},
        u"PROCEDURE_NAME PROCEDURE_TYPE",
        "AREA|FUNCTION\n"},
-      {u"procedures", {u"SCOPE=LOCAL"}, u"PROCEDURE_NAME", "AREA\n"},
+      {u"procedures",
+       {u"SCOPE=LOCAL"},
+       u"PROCEDURE_PACKAGE PROCEDURE_NAME PROCEDURE_TYPE OVERLOAD",
+       "TOOLS|CLEAN|PROCEDURE|1\nTOOLS|CLEAN|PROCEDURE|2\nTOOLS|NOW|FUNCTION|\n|AREA|FUNCTION|\n"},
+      {u"procedures", {u"PROCEDURE_PACKAGE=TOOLS", u"PROCEDURE_TYPE=function"}, u"PROCEDURE_NAME", "NOW\n"},
       {u"procedureparameters",
        {u"PROCEDURE_NAME=AREA"},
        u"PARAMETER_NAME POSITION DIRECTION",
@@ -85,7 +92,7 @@ TEST_F(OraMetaData, AnswersEveryKind) {
        "MEMBER_U\n"},
       {u"constraintcolumns", {u"CONSTRAINT_NAME=MEMBER_U"}, u"COLUMN_NAME POSITION", "TEAM_ID|1\nID|2\n"},
       {u"users", {u"USER_NAME=scott"}, u"USER_NAME", "SCOTT\n"},
-      {u"packages", {u"SCOPE=LOCAL"}, u"PACKAGE_NAME", ""},
+      {u"packages", {u"SCOPE=LOCAL"}, u"PACKAGE_NAME", "TOOLS\n"},
       {u"userdefinedtypes", {u"SCOPE=LOCAL"}, u"TYPE_NAME", ""},
       {u"sequences", {u"SCOPE=LOCAL"}, u"SEQUENCE_NAME", "COUNTER\n"},
       {u"synonyms", {u"SCOPE=LOCAL"}, u"SYNONYM_NAME", "CREW\n"},

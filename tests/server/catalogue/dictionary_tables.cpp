@@ -173,6 +173,8 @@ void Arguments(const Catalogue& c, const Object& o, CellWriter& rows) {
                 a.level,
                 opaque                     ? "OPAQUE/" + type.name
                 : !type.collection.empty() ? type.collection
+                : t.kind == Kind::Table    ? "PL/SQL TABLE"
+                : t.kind == Kind::Boolean  ? "PL/SQL BOOLEAN"
                                            : TypeName(t),
                 a.argument.initial ? "Y" : "N",
                 kModes[a.argument.mode],
@@ -186,6 +188,17 @@ void Arguments(const Catalogue& c, const Object& o, CellWriter& rows) {
                 Charset(t)});
     }
   }
+}
+
+void Procedures(const Catalogue& c, const Object& o, CellWriter& rows) {
+  const bool package = o.kind == "PACKAGE";
+  if (package || o.kind == "PROCEDURE" || o.kind == "FUNCTION")
+    rows.Row({o.owner, o.name, "", o.id, package ? 0 : 1, "", o.kind});
+  if (!package) return;
+  int id = 0;
+  for (auto& s : SubprogramsOf(c, o))
+    rows.Row(
+        {o.owner, o.name, s.header.name, o.id, ++id, s.overload ? std::to_string(s.overload) : "", o.kind});
 }
 
 void Types(const Catalogue& c, const Object& o, CellWriter& rows) {
@@ -312,6 +325,9 @@ const DictionaryTable kTables[] = {
      "DATA_LEVEL n,DATA_TYPE v,DEFAULTED v,IN_OUT v,DATA_LENGTH n,DATA_PRECISION n,DATA_SCALE n,TYPE_OWNER v,"
      "TYPE_NAME v,TYPE_SUBNAME v,TYPE_LINK v,CHARACTER_SET_NAME v",
      Each<Arguments>},
+    {"ALL_PROCEDURES",
+     "OWNER v,OBJECT_NAME v,PROCEDURE_NAME v,OBJECT_ID n,SUBPROGRAM_ID n,OVERLOAD v,OBJECT_TYPE v",
+     Each<Procedures>},
     {"ALL_TYPES",
      "OWNER v,TYPE_NAME v,TYPE_OID r,TYPECODE v,ATTRIBUTES n,FINAL v,SUPERTYPE_OWNER v,SUPERTYPE_NAME v",
      AllTypes},
