@@ -91,10 +91,6 @@ class TDictionaryReader {
     }
   }
 
-  static String AtLink(const String& link) {
-    return link.empty() ? String() : u"@" + OracleSQLInfo().NormalizeName(link);
-  }
-
   void ReadColumns(const String& link, const std::vector<size_t>& group) {
     String where;
     for (size_t i : group) {

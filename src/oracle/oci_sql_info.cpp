@@ -112,6 +112,10 @@ void TOCISQLInfo::ParseTableNameExtra(TSQLParser& parser, int& code, String& tex
   } while (text == u"+" || text == u"-");
 }
 
+String AtLink(const String& link) {
+  return link.empty() ? String() : u"@" + OracleSQLInfo().NormalizeName(link);
+}
+
 bool TOCISQLInfo::ParseSPName(const String& fullName, String& name, int& overload) {
   name = fullName;
   overload = 0;

@@ -35,4 +35,6 @@ class TOCISQLInfo : public TSQLInfo {
 
 const TOCISQLInfo& OracleSQLInfo();  // reads SQL with TOraParser
 
+String AtLink(const String& link);  // what follows a name in SQL: "@" and the database link, or nothing
+
 }  // namespace tervak

@@ -88,14 +88,14 @@ struct TArgumentType {
 
 // Where a procedure is, past synonyms.
 struct TProcPlace {
-  String Owner, Package, Name;
+  String Owner, Package, Name, Link;
 };
 
-TProcPlace FindProcedure(TCRConnection& connection, const String& procedure) {
+// As the server behind the link sees it.
+TProcPlace FindProcedure(TCRConnection& connection, const String& procedure, const String& link = {}) {
   const auto command = connection.GetInternalCommand();
-  command->SetSQL(
-      u"begin sys.dbms_utility.name_resolve(:vname, 1, :vowner, :vpackage, :vproc, :vlink, :vkind, :vid); "
-      u"end;");
+  command->SetSQL(u"begin sys.dbms_utility.name_resolve" + AtLink(link) +
+                  u"(:vname, 1, :vowner, :vpackage, :vproc, :vlink, :vkind, :vid); end;");
   TParamDescs& params = command->Params;
   for (int i = 0; i < params.Count(); ++i) {
     params[i].SetDataType(dtWideString);
@@ -104,7 +104,8 @@ TProcPlace FindProcedure(TCRConnection& connection, const String& procedure) {
   }
   params[0].SetValue(procedure);
   command->Execute();
-  return {params[1].GetValue().ToString(), params[2].GetValue().ToString(), params[3].GetValue().ToString()};
+  const auto text = [&](int i) { return params[i].GetValue().ToString(); };
+  return {text(1), text(2), text(3), text(4)};
 }
 
 // A query on the arguments of a subprogram, as the dictionary has them.
@@ -113,8 +114,8 @@ Own<TCRRecordSet> OpenArguments(TCRConnection& connection, const String& columns
   Own<TCRRecordSet> data = connection.GetRecordSetClass().Make();
   data->SetConnection(&connection);
   data->SetProp(prFetchAll, true);
-  data->SetCommandSQL(u"select " + columns + u" from SYS.ALL_ARGUMENTS where OWNER = " +
-                      QuotedStr(place.Owner) + u" and PACKAGE_NAME " +
+  data->SetCommandSQL(u"select " + columns + u" from SYS.ALL_ARGUMENTS" + AtLink(place.Link) +
+                      u" where OWNER = " + QuotedStr(place.Owner) + u" and PACKAGE_NAME " +
                       (place.Package.empty() ? u"is null" : u"= " + QuotedStr(place.Package)) +
                       u" and OBJECT_NAME = " + QuotedStr(place.Name) + condition);
   data->Open();
@@ -139,7 +140,7 @@ std::vector<TArgumentType> ReadArguments(TCRConnection& connection, const TProcP
   return arguments;
 }
 
-// --- Methods of object types, which DBMS_DESCRIBE does not know
+// --- What DBMS_DESCRIBE does not know: methods of object types, and procedures behind a database link
 
 // "TYPE.METHOD", also with a schema. Nothing when there is no such type.
 std::optional<TProcPlace> FindMethod(TCRConnection& connection, const String& name) {
@@ -149,9 +150,25 @@ std::optional<TProcPlace> FindMethod(TCRConnection& connection, const String& na
   Quietly([&] {
     const auto type =
         ObjectTypes().FindType(*static_cast<TOCIConnection&>(connection).SvcCtx(), name.substr(0, dot));
-    place = {type->Descriptor().Schema, type->Descriptor().Name,
-             OracleSQLInfo().NormalizeName(name.substr(dot + 1), false, true)};
+    place = {type->Descriptor().Schema,
+             type->Descriptor().Name,
+             OracleSQLInfo().NormalizeName(name.substr(dot + 1), false, true),
+             {}};
   });
+  return place;
+}
+
+// "procedure@link", or a synonym for that. Nothing when the name leads to no other server.
+std::optional<TProcPlace> FindRemote(TCRConnection& connection, const String& name) {
+  TProcPlace here;
+  Quietly([&] { here = FindProcedure(connection, name); });
+  if (here.Link.empty()) return std::nullopt;
+  String there;  // this server has not looked what each part of the name is
+  for (const String& part : {here.Owner, here.Package, here.Name})
+    if (!part.empty()) there += (there.empty() ? u"" : u".") + QuotedStr(part, u'"');
+  TProcPlace place = FindProcedure(connection, there, here.Link);
+  if (!place.Link.empty()) return std::nullopt;  // it leads on to a third
+  place.Link = here.Link;
   return place;
 }
 
@@ -187,19 +204,22 @@ int CodeOfType(const String& name) {
                                                          {u"TIMESTAMP WITH LOCAL TIME ZONE", 231},
                                                          {u"INTERVAL YEAR TO MONTH", 182},
                                                          {u"INTERVAL DAY TO SECOND", 183},
-                                                         {u"PL/SQL BOOLEAN", 252}};
+                                                         {u"PL/SQL RECORD", 250},
+                                                         {u"PL/SQL TABLE", kTableCode},
+                                                         {u"PL/SQL BOOLEAN", 252},
+                                                         {u"", 0}};  // there is no argument
   if (name.starts_with(u"OPAQUE")) return 58;
   for (const auto& [known, code] : codes)
     if (known == name) return code;
   throw Exception(u"Unsupported data type " + name);
 }
 
-std::vector<TRow> DescribeMethod(TCRConnection& connection, const TProcPlace& method) {
+std::vector<TRow> ReadDescription(TCRConnection& connection, const TProcPlace& place) {
   const Own<TCRRecordSet> data = OpenArguments(
       connection,
       u"OVERLOAD, POSITION, DATA_LEVEL, ARGUMENT_NAME, DATA_TYPE, DEFAULTED, IN_OUT, DATA_LENGTH, "
       u"DATA_PRECISION, DATA_SCALE",
-      method, u" order by OVERLOAD, SEQUENCE");
+      place, u" order by OVERLOAD, SEQUENCE");
   std::vector<TRow> rows;
   ForRows(*data, [&](auto text) {
     const auto number = [&](int column) { return TryStrToInt(text(column)).value_or(0); };
@@ -232,13 +252,15 @@ bool IsProcObject(int code) {
 void TOCICommand::DescribeProcParams(const String& name, int overload) {
   CheckSession();
   std::vector<TRow> rows;
-  std::optional<TProcPlace> method;
+  std::optional<TProcPlace> place;
   try {
     rows = DescribeProcedure(Connection(), name);
   } catch (const EOraError&) {
-    method = FindMethod(Connection(), name);
-    if (method) rows = DescribeMethod(Connection(), *method);
-    if (rows.empty()) throw;
+    place = FindMethod(Connection(), name);
+    if (!place) place = FindRemote(Connection(), name);
+    if (place) rows = ReadDescription(Connection(), *place);
+    const bool takesNothing = place && !place->Link.empty();
+    if (rows.empty() && !takesNothing) throw;
   }
   Params.Clear();
   TOraParamDesc* param = nullptr;
@@ -270,8 +292,8 @@ void TOCICommand::DescribeProcParams(const String& name, int overload) {
     if (!IsProcObject(row.Code)) SetProcParamType(*param, row.Code, row.Length, row.Precision, row.Scale);
   }
   if (typed.empty()) return;
-  for (const TArgumentType& argument : ReadArguments(
-           Connection(), method ? *method : FindProcedure(Connection(), name), std::max(overload, 1)))
+  for (const TArgumentType& argument :
+       ReadArguments(Connection(), place ? *place : FindProcedure(Connection(), name), std::max(overload, 1)))
     for (const auto& [argumentName, described] : typed) {
       if (argumentName != argument.Name) continue;
       if (argument.National) described->SetNational(true);

@@ -62,6 +62,33 @@ TEST_F(ProcDescription, OfMethods) {
   EXPECT_THROW(Describe(u"square_t.nobody"), EOraError);
 }
 
+TEST_F(ProcDescription, BehindADatabaseLink) {
+  Run(u"create or replace function far (a varchar2, b in out number, c date default null) return nvarchar2 "
+      u"is "
+      u"begin b := b + 1; return a || b; end;");
+  Run(u"create or replace package away is type t is table of varchar2(20) index by binary_integer; procedure "
+      u"q; "
+      u"procedure q (names t, flag boolean, n number); end;");
+  Run(u"create synonym near for far@loopback");
+  Run(u"create synonym gone for scott.away@loopback");
+  Run(u"create synonym nowhere for nobody@loopback");
+  const std::string function = Describe(u"far"), procedure = Describe(u"away.q:2");
+  for (const char16_t* name : {u"far@loopback", u"scott.far@loopback", u"near", u"scott.near"})
+    EXPECT_EQ(Describe(name), function) << ToUtf8(name);
+  for (const char16_t* name : {u"away.q@loopback:2", u"gone.q:2", u"scott.gone.q:2"})
+    EXPECT_EQ(Describe(name), procedure) << ToUtf8(name);
+  EXPECT_EQ(Describe(u"gone.q:1"), "");
+  EXPECT_THROW(Describe(u"nowhere"), EOraError);
+
+  auto command = NewCommand(u"");
+  command->CreateProcCall(u"far@loopback", true, false);
+  command->Params.ParamByName(u"A").SetValue(u"x");
+  command->Params.ParamByName(u"B").SetValue(4);
+  command->Params[0].SetSize(10);
+  command->Execute();
+  EXPECT_EQ(command->Params[0].GetValue().ToString(), u"x5");
+}
+
 TEST_F(ProcDescription, MakesACall) {
   Run(u"create or replace function twice (n number, plus number default 5) return number is begin return 2 * "
       u"n + "

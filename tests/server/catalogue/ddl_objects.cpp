@@ -140,7 +140,7 @@ void Ddl::CreatePublicSynonym() {
 void Ddl::FinishSynonym(const std::shared_ptr<Object>& s) {
   FParser.Expect("FOR");
   From f = FParser.ParseTableName();
-  s->targetOwner = f.schema.empty() ? FEngine.schema : f.schema;
+  s->targetOwner = f.schema.empty() && f.link.empty() ? FEngine.schema : f.schema;
   s->targetName = f.name;
   s->link = f.link;
   FNext->Put(s);

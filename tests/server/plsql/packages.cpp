@@ -209,6 +209,11 @@ struct Interpreter::Packages {
 
   // --- names and parameters of stored subprograms
   std::pair<ObjectPtr, std::string> FindSubprogram(const std::string& name) const;
+  struct Remote {
+    std::vector<std::string> parts;  // of its name, two or three
+    std::string link;
+  };
+  std::optional<Remote> FindRemote(const std::string& name) const;
   void ResolveName();
   void Describe();
 };
@@ -242,9 +247,33 @@ std::pair<ObjectPtr, std::string> Interpreter::Packages::FindSubprogram(const st
   return {alone && alone->kind != "PACKAGE" ? alone : nullptr, ""};
 }
 
+// Of name@link, or by a synonym for such a name. Nothing when it is a name of this server.
+std::optional<Interpreter::Packages::Remote> Interpreter::Packages::FindRemote(
+    const std::string& name) const {
+  const size_t at = name.find('@');
+  std::vector<std::string> parts = NameParts(name.substr(0, at));
+  if (at != std::string::npos) return Remote{parts, NameParts(name.substr(at + 1))[0]};
+  const CataloguePtr catalogue = engine.database().Current();
+  for (size_t i = 0; i < std::min<size_t>(parts.size(), 2); ++i) {
+    const ObjectPtr synonym = catalogue->Exact(i ? parts[0] : engine.schema, parts[i]);
+    if (!synonym || synonym->link.empty()) continue;
+    parts[i] = synonym->targetName;
+    parts.erase(parts.begin(), parts.begin() + static_cast<std::ptrdiff_t>(i));
+    if (!synonym->targetOwner.empty()) parts.insert(parts.begin(), synonym->targetOwner);
+    return Remote{parts, synonym->link};
+  }
+  return std::nullopt;
+}
+
 // DBMS_UTILITY.NAME_RESOLVE, of subprograms: name, context, schema out, part1 out, part2 out, dblink out, part1_type out,
 // object_number out
 void Interpreter::Packages::ResolveName() {
+  if (auto remote = FindRemote(Text(0))) {  // only the server behind the link knows what the parts are
+    remote->parts.insert(remote->parts.begin(), 3 - std::min<size_t>(remote->parts.size(), 3), "");
+    for (size_t n = 0; n < 3; ++n)
+      Put(2 + n, remote->parts[n].empty() ? Datum() : Datum(remote->parts[n]), TextType(128));
+    return Put(5, remote->link, TextType(128));
+  }
   const auto [object, member] = FindSubprogram(Text(0));
   if (!object) throw OraError(6564, "object " + Text(0) + " does not exist");
   const bool packaged = !member.empty();
@@ -258,6 +287,7 @@ void Interpreter::Packages::ResolveName() {
 // DBMS_DESCRIBE.DESCRIBE_PROCEDURE: name, two that are not used, and the parameters of the subprogram as twelve arrays.
 void Interpreter::Packages::Describe() {
   const std::string name = Text(0);
+  if (FindRemote(name)) throw OraError(20002, "ORU-10033: object " + name + " is remote, cannot describe");
   const CataloguePtr catalogue = engine.database().Current();
   const auto [object, member] = FindSubprogram(name);
   std::vector<Subprogram> subprograms =

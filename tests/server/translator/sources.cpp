@@ -57,7 +57,7 @@ std::string Translator::EmitSource(const From& from, Scope& scope, Source& sourc
   source.prefix = alias + ".";
   source.alias = from.alias.empty() ? from.name : from.alias;
   if (from.alias.empty()) source.schema = from.schema;
-  if (!from.link.empty())
+  if (!from.link.empty() && from.link != "LOOPBACK")
     throw OraError(2019, "connection description for remote database not found", from.position);
   auto derived = [&](Block b) {
     source.columns = std::move(b.columns);
