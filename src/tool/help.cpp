@@ -61,7 +61,7 @@ constexpr StringView kLoad =
     loadtype: append|replace|update
         append: appends the new rows to the table.
         replace: all rows in the table are deleted and the new data is loaded.
-        update: update the rows by the new data.
+        update: rows with the key of a line take its values, other lines are inserted.
     updatekey: key feild to update with, usually use primary key, only for loadtype=update.
     dateformat: date format (e.g. "YYYY-MM-DD HH24:MI:SS")
     timestampformat: timestamp format (e.g. 'YYYY-MM-DD-HH24.MI.SS.FF6')
