@@ -83,9 +83,9 @@ class TTCSession {
 
   void Commit();
   void Rollback();
-  bool
-  Break();  // from any thread: the running call ends with ORA-01013. False: none runs, or it is broken already
-  void GiveUp();  // from any thread: a server that has not answered the break by now is lost
+  // Both from any thread. The running call ends with ORA-01013; False: none runs, or it is broken already.
+  bool Break();
+  void GiveUp();                       // a server that has not answered the break by now is lost
   void SetAnswerTimeout(int seconds);  // 0: an answer may take as long as it needs
 
   // LOBs. A call may change the locator. Offsets and lengths count from 1 and in characters (UTF-16 units) or
