@@ -192,7 +192,8 @@ void TCustomDAConnection::ApplyUpdates() {
 void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dataSets) {
   struct TUsed {
     TDATransaction* Transaction;
-    bool Started = false;  // here
+    bool Started = false;       // here
+    bool HasSavepoint = false;  // it is there for locks, and goes on with those of others
   };
   std::vector<TUsed> transactions;
   std::vector<TCustomDADataSet*> cached;
@@ -209,28 +210,45 @@ void TCustomDAConnection::ApplyUpdates(const std::vector<TCustomDADataSet*>& dat
   }
   if (cached.empty()) return;
 
+  const auto forEach = [&](bool commits, const auto& call) {
+    for (TCustomDADataSet* dataSet : cached) {
+      const Finally autoCommit([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
+      dataSet->SetAutoCommit(commits);
+      call(*dataSet);
+    }
+  };
+  static constexpr const char16_t* kBefore = u"TVK_BEFORE_UPDATES";
   const auto end = [&](void (TDATransaction::*wholly)(), void (TDATransaction::*retaining)()) {
     for (const TUsed& used : transactions)
-      if (used.Transaction->Active())
+      if (used.Transaction->Active() && !used.HasSavepoint)
         (used.Transaction->*(used.Started || !IsMultipleTransactionsSupported() ? wholly : retaining))();
   };
   try {
     RunWithFailOver(this, clConnectionApply, CanReconnect(), false, [&] {
       for (TUsed& used : transactions) {
-        if (used.Transaction->Active()) continue;
+        if (used.Transaction->Active()) {
+          used.HasSavepoint = used.Transaction->IsForLocks() && !IsMultipleTransactionsSupported();
+          if (used.HasSavepoint) used.Transaction->Savepoint(kBefore);
+          continue;
+        }
         used.Transaction->StartTransaction();
         used.Started = true;
       }
       const TSending sending(*this);
-      for (TCustomDADataSet* dataSet : cached) {
-        const Finally autoCommit([dataSet, old = dataSet->AutoCommit()] { dataSet->SetAutoCommit(old); });
-        dataSet->SetAutoCommit(false);
-        dataSet->TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
-      }
+      forEach(false, [](TCustomDADataSet& dataSet) {
+        dataSet.TMemDataSet::ApplyUpdates(UpdateKinds(ukModify, ukInsert, ukDelete));
+      });
     });
     // This is never repeated: a commit that brought no answer may have happened.
-    if (FAutoCommit) end(&TDATransaction::Commit, &TDATransaction::CommitRetaining);
+    if (FAutoCommit) {
+      end(&TDATransaction::Commit, &TDATransaction::CommitRetaining);
+      forEach(true, [](TCustomDADataSet& dataSet) { dataSet.Service()->Updater()->PerformUnLock(); });
+    }
   } catch (...) {
+    Quietly([&] {
+      for (const TUsed& used : transactions)
+        if (used.Transaction->Active() && used.HasSavepoint) used.Transaction->RollbackToSavepoint(kBefore);
+    });
     Quietly([&] { end(&TDATransaction::Rollback, &TDATransaction::RollbackRetaining); });
     throw;
   }

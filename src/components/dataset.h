@@ -247,6 +247,8 @@ class TCustomDADataSet : public TMemDataSet {
   Own<TDAMapRules> MakeDataTypeMap();
   TDADataSetUpdater& Updater();
   bool BelongsToMaster();
+  template <class F>
+  void WhileLocked(F step);
   void DoConnectionEvent(bool connecting);
   void CheckConnectable() const;
   void UseTransaction(TCRTransaction* transaction);

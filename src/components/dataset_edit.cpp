@@ -33,14 +33,27 @@ void TCustomDADataSet::SetUpdateObject(TCustomDAUpdateSQL* object) {
 // --- Edits. Where the updater wants it, the connection stays in use from the beginning of an edit to its
 // end.
 
+// When the step fails, there is no edit that the lock could be for.
+template <class F>
+void TCustomDADataSet::WhileLocked(F step) {
+  try {
+    step();
+  } catch (...) {
+    Quietly([&] { Updater().UnlockOnCancel(); });
+    throw;
+  }
+}
+
 void TCustomDADataSet::InternalEdit() {
   Service()->SettleOrigins();
   TImplicitUse use;
   const StillOpen open(*this);
   if (Updater().KeepConnectionOnEdit()) use = BeginUse();
   Updater().PrepareEdit();
-  open.Check();
-  TMemDataSet::InternalEdit();
+  WhileLocked([&] {
+    open.Check();
+    TMemDataSet::InternalEdit();
+  });
   FEditUse = std::move(use);
 }
 
@@ -57,14 +70,26 @@ void TCustomDADataSet::InternalInsert() {
 void TCustomDADataSet::InternalDelete() {
   const StillOpen open(*this);
   Updater().PrepareDelete();
-  open.Check();
-  TMemDataSet::InternalDelete();
+  WhileLocked([&] {
+    open.Check();
+    TMemDataSet::InternalDelete();
+    Updater().EditEnded();
+  });
 }
 
 void TCustomDADataSet::InternalCancel() {
   const auto use = std::move(FEditUse);
   const StillOpen open(*this);
-  Quietly([&] { Updater().UnlockOnCancel(); });
+  try {
+    Updater().UnlockOnCancel();
+  } catch (...) {  // what others have done in the lock's transaction is lost: they must hear of it
+    if (open) {
+      TMemDataSet::InternalCancel();
+      SetState(dsBrowse);
+      Quietly([&] { Resync(); });
+    }
+    throw;
+  }
   open.Check();
   TMemDataSet::InternalCancel();
 }
@@ -74,6 +99,7 @@ void TCustomDADataSet::InternalPost() {
   if (CachedUpdates()) Assert(BelongsToMaster(), "Can not use Master/Detail with CachedUpdates");
   Updater().TakeHasLeft();  // of a post that failed
   TMemDataSet::InternalPost();
+  Updater().EditEnded();
   const auto use = std::move(FEditUse);
   if (Updater().TakeHasLeft() || !BelongsToMaster()) FIRecordSet->RemoveRecord();
 }
@@ -129,7 +155,7 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
       if (started) transaction.StartTransaction();
       SetAutoCommit(false);
     }
-    started = started || Updater().HasCachedLockTransaction();
+    started = started || transaction.IsForLocks();
     const TCustomDAConnection::TSending sending(*connection);
     const Finally committed([&] {  // each by itself
       if (!transaction.HasOpenWork()) FIRecordSet->UpdatesCommitted();

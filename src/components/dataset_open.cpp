@@ -100,10 +100,17 @@ void TCustomDADataSet::CloseCursor() {
   const auto use = std::move(FCursorUse);
   const auto editUse = std::move(FEditUse);
   // Not by way of Updater(), which asks for a connection: that may be gone.
-  if (Service()) static_cast<TDADataSetUpdater&>(*Service()->Updater()).UnPrepareStatements();
-  SmartFetch.Closed();
-  TMemDataSet::CloseCursor();
-  if (!Prepared() || FIRecordSet->FieldListDependsOnParams()) FieldDefs.Updated = false;
+  auto* const updater = Service() ? static_cast<TDADataSetUpdater*>(Service()->Updater()) : nullptr;
+  WithEnd(
+      [&] {
+        if (updater) updater->UnlockRecord();
+      },
+      [&] {
+        if (updater) updater->UnPrepareStatements();
+        SmartFetch.Closed();
+        TMemDataSet::CloseCursor();
+        if (!Prepared() || FIRecordSet->FieldListDependsOnParams()) FieldDefs.Updated = false;
+      });
 }
 
 void TCustomDADataSet::InternalClose() {

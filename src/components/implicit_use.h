@@ -18,6 +18,7 @@ class TUses {
   TUses(const TUses&) = delete;
   TUses& operator=(const TUses&) = delete;
   const std::shared_ptr<T*>& Begin() const { return FObject; }
+  long Count() const { return FObject.use_count() - 1; }
   void EndAll() {
     T* const object = std::exchange(*FObject, nullptr);
     FObject = std::make_shared<T*>(object);

@@ -1,8 +1,9 @@
 // TDADataSetUpdater: locks of records, and the transactions that hold them.
 //
 // A lock lives in a transaction: in the one that is there, behind a savepoint, or in one that is started for
-// it. While cached changes wait, a pessimistic lock keeps a transaction or savepoint of its own around all of
-// them.
+// it. It lasts until its edit ends, and while cached changes wait until they are applied or taken back. The end
+// undoes nothing: others may have worked in the same transaction. One that was started for locks is committed
+// when none is left in it, see TDATransaction::LockEnded.
 #include "tervak/components/updater.h"
 
 #include "tervak/components/dataset.h"
@@ -11,83 +12,119 @@ namespace tervak {
 
 using T = TStatementType;
 
-// --- The transaction
+// --- One lock
 
-String TDADataSetUpdater::LockSavepoint(bool cached) const {
-  return String(cached ? u"LOCK_CU_" : u"LOCK_").append(FDADataSet.Name()).substr(0, 30);
+String TDADataSetUpdater::LockSavepoint() const { return (u"LOCK_" + FDADataSet.Name()).substr(0, 30); }
+
+bool TDADataSetUpdater::IsNewest(const TRecordLock& lock) const {
+  const TCRConnection* const session = FDADataSet.UsedConnection()->InternalConnection();
+  return lock.Calls && session && session->SessionCalls() == lock.Calls;
 }
 
-void TDADataSetUpdater::StartLock(bool cached) {
+TDADataSetUpdater::TRecordLock TDADataSetUpdater::TakeLock(TStatementTypes statements) {
+  const TCustomDAConnection& connection = *FDADataSet.UsedConnection();
   TDATransaction* const transaction = FDADataSet.GetUsedUpdateTransaction();
   Assert(transaction != nullptr, "The dataset has no transaction");
-  // Without auto-commit the session may be in a transaction that nobody has started here. Starting one would
-  // end that.
-  if (!transaction->Active() && !FDADataSet.UsedConnection()->AutoCommit() &&
-      transaction->InternalTransaction())
-    transaction->InternalTransaction()->DetectInTransaction(true);
-  if (transaction->Active()) {
-    transaction->Savepoint(LockSavepoint(cached));
-    if (!FDADataSet.CachedUpdates())
-      FLockState = lsSavepoint;
-    else if (cached)
-      FLockState = lsCachedSavepoint;
-  } else {
-    transaction->StartTransaction();
-    FLockState = cached ? lsCachedStarted : lsStarted;
+  const bool isStarted = transaction->StartForLock(!connection.AutoCommit() ||
+                                                   (!FDADataSet.AutoCommit() && transaction->HasOpenWork()));
+  if (!isStarted) transaction->Savepoint(LockSavepoint());
+  TRecordLock lock;
+  lock.Transaction = transaction->Locks().Begin();
+  lock.HasSavepoint = !isStarted;
+  lock.LostSessions = connection.LostSessions();
+  try {
+    const TDataSet::StillOpen open(FDADataSet);
+    PerformSQL({}, statements);
+    open.Check();
+  } catch (...) {
+    UndoLock(lock);
+    throw;
   }
-  FLockTransaction = transaction;
+  if (const TCRConnection* const session = connection.InternalConnection())
+    lock.Calls = session->SessionCalls();
+  return lock;
 }
 
-// Never hides the error that was the reason.
-void TDADataSetUpdater::EndLock(bool cached) {
-  if (!FLockTransaction) return;
-  TDATransaction& transaction = *FLockTransaction;
+// Together with what its dataset has done since. Never hides the error that was the reason.
+void TDADataSetUpdater::UndoLock(TRecordLock& lock) {
+  TDATransaction* const transaction = lock.Holder();
+  lock.Transaction = nullptr;
+  if (!transaction) return;
   Quietly([&] {
-    if (FLockState == (cached ? lsCachedStarted : lsStarted)) {
-      FLockState = lsSavepoint;
-      transaction.Rollback();
-    } else {
-      if (cached) FLockState = lsSavepoint;
-      transaction.RollbackToSavepoint(LockSavepoint(cached));
-    }
+    if (!lock.HasSavepoint) return transaction->Rollback();
+    transaction->RollbackToSavepoint(LockSavepoint());
+    transaction->LockEnded(FDADataSet.UsedConnection()->AutoCommit());
   });
-  if (!FDADataSet.CachedUpdates() || FLockState == lsSavepoint) FLockTransaction = nullptr;
 }
 
-void TDADataSetUpdater::EndLockOnPost(bool success) {
-  if (!success && FDADataSet.LockMode == lmOptimistic) UnlockRecord();
-  if (!FLockTransaction) return;
-  const bool startedHere = FLockState == lsStarted || FLockState == lsCachedStarted;
-  if (startedHere && FDADataSet.AutoCommit() && FDADataSet.UsedConnection()->AutoCommit()) {
-    TDATransaction& transaction = *std::exchange(FLockTransaction, nullptr);
-    FLockState = lsSavepoint;
-    return transaction.Commit();
-  }
-  // What was posted stays, whatever becomes of a later lock.
-  if (!FDADataSet.CachedUpdates()) FLockTransaction = nullptr;
+// Gives the record free at once, when that undoes nothing else.
+void TDADataSetUpdater::FreeNewest(TRecordLock& lock) {
+  if (!lock.Holder() || !lock.HasSavepoint || !IsNewest(lock)) return;
+  lock.HasSavepoint = false;
+  Quietly([&] { lock.Holder()->RollbackToSavepoint(LockSavepoint()); });
 }
 
-// --- Locks of one record
+void TDADataSetUpdater::EndLock(TRecordLock lock) {
+  TDATransaction* const transaction = lock.Holder();
+  if (!transaction) return;
+  const bool isAlone = !lock.HasSavepoint && IsNewest(lock);  // nothing else was done in the transaction
+  const bool commits = FDADataSet.UsedConnection()->AutoCommit() && (FDADataSet.AutoCommit() || !FHasWritten);
+  const bool isOver = commits && transaction->IsForLocks() && transaction->Locks().Count() == 1;
+  if (!isOver) FreeNewest(lock);
+  if (!lock.Holder()) return;  // the session went meanwhile
+  lock.Transaction = nullptr;
+  if (isAlone)
+    Quietly([&] { transaction->LockEnded(true); });
+  else
+    transaction->LockEnded(commits);
+}
+
+// Others may have changed the record since, as its session went or the lock could not be had again.
+bool TDADataSetUpdater::IsLockLost() const {
+  return FLock.Transaction && !FLock.Holder() &&
+         FDADataSet.UsedConnection()->LostSessions() != FLock.LostSessions;
+}
+
+// --- Locks of the dataset
 
 void TDADataSetUpdater::LockRecord(TStatementTypes statements) {
   if (FDADataSet.IsEmpty()) return;
   FDADataSet.UpdateCursorPos();
-  StartLock(false);
+  if (!FLock.Holder()) FHasWritten = false;
+  FLock = TakeLock(statements);
+}
+
+void TDADataSetUpdater::UnlockRecord() { EndLock(std::exchange(FLock, {})); }
+
+// A rollback took the lock of an edit that goes on. If it cannot be had now, the next post takes it, and looks
+// whether others have changed the record.
+void TDADataSetUpdater::LockAgain() {
+  FLock = {};
+  if (FDADataSet.State() != dsEdit) return;
+  FLock.Transaction = std::make_shared<TDATransaction*>(nullptr);
+  FLock.LostSessions = -1;  // which makes it a lost one
+  if (FDADataSet.UsedConnection()->Connected()) Quietly([&] { FLock = TakeLock(T::stLock); });
+}
+
+void TDADataSetUpdater::UnlockOnPost() {
+  const bool isHeld = FLock.Holder();
   try {
-    PerformSQL({}, statements);
-  } catch (...) {
     UnlockRecord();
+  } catch (...) {
+    if (isHeld) LockAgain();  // the commit was refused, which has undone everything
     throw;
   }
 }
 
-void TDADataSetUpdater::UnlockRecord() { EndLock(false); }
-
 // A record with a cached change is locked already, as is one that is being edited.
 bool TDADataSetUpdater::IsLockNeeded(bool isEditing) {
   if (FDADataSet.LockMode != lmPessimistic) return false;
-  if (!FDADataSet.CachedUpdates()) return !isEditing;
-  return FDADataSet.GetUpdateResult() == uaApplied || FDADataSet.UpdateStatus() == usUnmodified;
+  return FDADataSet.CachedUpdates() ? !HasWaitingChange() : !isEditing;
+}
+
+bool TDADataSetUpdater::HasWaitingChange() {
+  return FDADataSet.CachedUpdates() && FDADataSet.GetUpdateResult() != uaApplied &&
+         FDADataSet.UpdateStatus() != usUnmodified;
 }
 
 // Whether the statement that locks a record also reads it.
@@ -99,58 +136,41 @@ bool TDADataSetUpdater::RefreshesByLock() {
 }
 
 void TDADataSetUpdater::PrepareEdit() {
-  const bool isEditing = FDADataSet.State() == dsEdit;
+  const bool lock = IsLockNeeded(FDADataSet.State() == dsEdit);
   // A refresh would take back a change that still waits.
-  const bool isChanged = FDADataSet.CachedUpdates() && FDADataSet.GetUpdateResult() != uaApplied &&
-                         FDADataSet.UpdateStatus() != usUnmodified;
-  const bool lock = IsLockNeeded(isEditing);
-  bool refresh = FDADataSet.RefreshOptions & roBeforeEdit && !isChanged;
+  bool refresh = FDADataSet.RefreshOptions & roBeforeEdit && !HasWaitingChange();
   if (refresh && !(lock && RefreshesByLock())) {
     RefreshRecord();
     refresh = false;
   }
-  if (!lock) return;
-  try {
-    StartCachedLock();
-    LockRecord(refresh ? T::stLock | T::stRefresh : TStatementTypes(T::stLock));
-  } catch (...) {
-    EndCachedLock();
-    throw;
-  }
+  if (lock) LockRecord(refresh ? T::stLock | T::stRefresh : TStatementTypes(T::stLock));
 }
 
 void TDADataSetUpdater::PrepareDelete() {
-  if (!IsLockNeeded(FDADataSet.State() == dsEdit)) return;
-  try {
-    StartCachedLock();
-    LockRecord();
-  } catch (...) {
-    EndCachedLock();
-    throw;
-  }
+  if (IsLockNeeded(FDADataSet.State() == dsEdit)) LockRecord();
 }
 
 void TDADataSetUpdater::UnlockOnCancel() {
-  if (FDADataSet.LockMode != lmPessimistic || FDADataSet.State() == dsInsert) return;
-  if (FDADataSet.CachedUpdates() && FDADataSet.GetUpdateResult() != uaApplied &&
-      FDADataSet.UpdateStatus() != usUnmodified)
-    return;  // its change still waits
-  UnlockRecord();
-  EndCachedLock();
+  if (FDADataSet.LockMode != lmPessimistic || FDADataSet.State() == dsInsert || HasWaitingChange()) return;
+  if (FDADataSet.CachedUpdates() && RecordSet().HasModifiedOrDeleted())
+    FreeNewest(FLock);
+  else
+    UnlockRecord();
+}
+
+void TDADataSetUpdater::EditEnded() {
+  if (FDADataSet.CachedUpdates())
+    EndCachedLock();
+  else if (FDADataSet.State() != dsInsert)
+    UnlockRecord();
 }
 
 // --- Locks for as long as cached changes wait
 
-bool TDADataSetUpdater::HasCachedLocks() const {
-  return FDADataSet.CachedUpdates() && FDADataSet.LockMode == lmPessimistic;
-}
-
-void TDADataSetUpdater::StartCachedLock() {
-  if (HasCachedLocks() && !RecordSet().HasModifiedOrDeleted()) StartLock(true);
-}
-
 void TDADataSetUpdater::EndCachedLock() {
-  if (HasCachedLocks() && !RecordSet().HasModifiedOrDeleted()) EndLock(true);
+  if (FDADataSet.CachedUpdates() && FDADataSet.LockMode == lmPessimistic &&
+      !RecordSet().HasModifiedOrDeleted())
+    UnlockRecord();
 }
 
 bool TDADataSetUpdater::PerformLock() {
@@ -158,17 +178,9 @@ bool TDADataSetUpdater::PerformLock() {
   return true;
 }
 
-// Applying has ended the transaction, or goes on in it.
+// Without auto-commit a rollback may still make them wait again.
 bool TDADataSetUpdater::PerformUnLock() {
-  if (HasCachedLocks() && !RecordSet().HasModifiedOrDeleted()) {
-    FLockTransaction = nullptr;
-    FLockState = lsSavepoint;
-  }
-  return true;
-}
-
-bool TDADataSetUpdater::PerformRefreshRecord() {
-  if (HasCachedLocks() && RecordSet().HasModifiedOrDeleted()) EndLock(true);
+  if (FDADataSet.AutoCommit()) EndCachedLock();
   return true;
 }
 

@@ -183,6 +183,8 @@ void TDATransaction::PrepareTransaction(bool checkOnly) {
 }
 
 void TDATransaction::UnPrepareTransaction() {
+  FForLocks = false;
+  FLocks.EndAll();
   if (!FPrepared) return;
   FPrepared = FExplicitlyStarted = false;
   FImplicitUseCount = FUnfinishedCount = 0;
@@ -212,12 +214,16 @@ void TDATransaction::StartTransaction() {
     if (!Active()) Quietly([&] { UnPrepareTransaction(); });
     throw;
   }
+  Started();
+  if (OnStart) OnStart(*this);
+}
+
+void TDATransaction::Started() {
   for (TCustomDAConnection* connection : FConnections)
     if (!connection->IsMultipleTransactionsSupported())
       connection->InternalConnection()->SetProp(prAutoCommit, false);
   FImplicitUseCount = 1;
   FExplicitlyStarted = true;
-  if (OnStart) OnStart(*this);
 }
 
 // What is open in a transaction of its own ends with it.
@@ -311,8 +317,10 @@ void TDATransaction::RollbackToSavepoint(const String& name) {
 
 void TDATransaction::CloseByDefaultAction(bool force) {
   if (!Active()) return;
+  // What was done beside the locks would have committed itself without them.
+  const bool commits = FForLocks && UsedConnection() && UsedConnection()->AutoCommit();
   try {
-    if (DefaultCloseAction == taCommit)
+    if (commits || DefaultCloseAction == taCommit)
       Commit();
     else
       Rollback();
@@ -321,6 +329,30 @@ void TDATransaction::CloseByDefaultAction(bool force) {
     if (FITransaction) FITransaction->ResetActive();
     Quietly([&] { UnPrepareTransaction(); });
   }
+}
+
+// --- Locks
+
+bool TDATransaction::StartForLock(bool joins) {
+  if (Active()) return false;
+  if (joins) {
+    PrepareTransaction(false);
+    if (FITransaction->DetectInTransaction(true)) {
+      Started();
+      return false;
+    }
+  }
+  StartTransaction();
+  FForLocks = true;
+  return true;
+}
+
+void TDATransaction::LockEnded(bool commits) {
+  if (!FForLocks || FLocks.Count() > 0) return;
+  if (commits)
+    Commit();
+  else
+    FForLocks = false;
 }
 
 // --- Implicit uses

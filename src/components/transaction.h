@@ -77,6 +77,15 @@ class TDATransaction : public TComponent {
   // It works on the default connection's own provider transaction, which stays the provider connection's.
   bool UsesConnectionTransaction = false;
 
+  // --- Locks of records that are being edited. Each is a use that the end of the transaction ends, too.
+  // One that is started for a lock is committed when none is left, with all that was done in it meanwhile.
+  const TUses<TDATransaction>& Locks() const { return FLocks; }
+  bool IsForLocks() const { return FForLocks; }
+  // Before a lock is taken. True: it was started for that. `joins`: the session may be in a transaction that
+  // nobody has started here, which goes on.
+  bool StartForLock(bool joins);
+  void LockEnded(bool commits);  // commits = false: from now on it is the application's to end
+
  protected:
   void BeforeDestruction() noexcept override;
   void Notification(TComponent* component, TOperation operation) override;
@@ -90,6 +99,7 @@ class TDATransaction : public TComponent {
 
  private:
   void PrepareTransaction(bool checkOnly);
+  void Started();
   void NotifyClients();
   template <class F>
   void ForCachedUpdates(F tell);
@@ -103,7 +113,7 @@ class TDATransaction : public TComponent {
   std::map<String, uint64_t> FSavepoints;  // by upper-case name: when they were set, see TMemData::NextMoment
   std::vector<TCustomDAConnection*> FConnections;
   std::vector<TImplicitUse> FConnectionUses;  // of those in disconnected mode
-  TUses<TDATransaction> FUses{*this};
+  TUses<TDATransaction> FUses{*this}, FLocks{*this};
   TCustomDAConnection* FDefaultConnection = nullptr;
   TCRTransaction* FITransaction = nullptr;
   Own<TCRTransaction> FOwnTransaction;  // unless UsesConnectionTransaction
@@ -114,6 +124,7 @@ class TDATransaction : public TComponent {
   int FImplicitUseCount = 0;
   int FUnfinishedCount = 0;  // implicit uses that ended without a commit
   bool FExplicitlyStarted = false;
+  bool FForLocks = false;
   bool FAllDisconnectedMode = false;
   bool FPrepared = false;
 };

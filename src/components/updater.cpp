@@ -58,9 +58,7 @@ TCustomDADataSet& TDADataSetUpdater::GetStatement(T type) {
   statement.MonitorSuppressed = true;  // the updater reports it
   const TDATransaction* const own = FDADataSet.UpdateTransaction();
   const bool reads = (type == T::stRefresh || type == T::stCustom) && !(own && own->Active());
-  statement.SetTransaction(FLockTransaction ? FLockTransaction
-                           : reads          ? FDADataSet.GetUsedTransaction()
-                                            : FDADataSet.GetUsedUpdateTransaction());
+  statement.SetTransaction(reads ? FDADataSet.GetUsedTransaction() : FDADataSet.GetUsedUpdateTransaction());
   const bool changes =
       type == T::stInsert || type == T::stUpdate || type == T::stDelete || type == T::stBatchUpdate;
   statement.SetAutoCommit(changes && FDADataSet.AutoCommit());
@@ -244,6 +242,7 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
         DatabaseError(Format(u"Unknown data type of parameter %s", params[i].Name), &FDADataSet);
   }
   Execute(request);
+  FHasWritten |= isBatch || types.Has(T::stInsert) || types.Has(T::stUpdate) || types.Has(T::stDelete);
 
   if (types.Has(T::stRefreshCheckDeleted)) {
     if (request.Rows) RemoveDeleted(*request.Rows);
@@ -380,21 +379,43 @@ bool TDADataSetUpdater::PerformUpdate() {
 
 void TDADataSetUpdater::PerformUpdateOrDelete(T type) {
   const TImplicitUse use = FDADataSet.BeginUse();
-  const TLockMode mode = FDADataSet.CachedUpdates() ? lmNone : FDADataSet.LockMode;
-  try {
-    if (mode == lmOptimistic) {
-      StartLock(false);
-      PerformSQL({}, T::stLock);
+  const bool isCached = FDADataSet.CachedUpdates();
+  if (!isCached && IsLockLost()) FLock = TakeLock(T::stLock);
+  if (isCached ? IsLockLost() : FDADataSet.LockMode == lmOptimistic) {
+    TRecordLock lock = TakeLock(T::stLock);
+    try {
+      Write(type);
+    } catch (...) {
+      UndoLock(lock);
+      throw;
     }
+    EndLock(std::move(lock));
+  } else if (!isCached && FDADataSet.LockMode == lmPessimistic && IsNewest(FLock)) {
+    WriteBehindLock(type);
+  } else {
     std::optional<TTrial> trial;
-    const bool isHeld = mode != lmNone && FLockTransaction;  // which can be taken back as well
-    if (!isHeld && MayBeRefused(type)) trial.emplace(FDADataSet);
-    const bool done = PerformSQL({}, type);
-    if (done && RefreshesAfter(type)) RefreshAfterPost();
+    if (MayBeRefused(type)) trial.emplace(FDADataSet);
+    Write(type);
     if (trial) trial->Keep();
-    EndLockOnPost(done);
+  }
+  if (!isCached) UnlockOnPost();
+}
+
+void TDADataSetUpdater::Write(T type) {
+  if (PerformSQL({}, type) && RefreshesAfter(type)) RefreshAfterPost();
+}
+
+// Nothing else was done since the record was locked: an attempt can go back to there, without another savepoint.
+void TDADataSetUpdater::WriteBehindLock(T type) {
+  const bool hadWritten = std::exchange(FHasWritten, false);
+  const Finally restore([&] { FHasWritten |= hadWritten; });
+  try {
+    Write(type);
   } catch (...) {
-    if (mode != lmNone) UnlockRecord();
+    if (std::exchange(FHasWritten, false) && FLock.Holder()) {
+      UndoLock(FLock);
+      LockAgain();
+    }
     throw;
   }
 }

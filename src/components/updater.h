@@ -23,9 +23,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   bool PerformAppend() override;
   bool PerformDelete() override;
   bool PerformUpdate() override;
-  bool PerformLock() override;           // a cached change was taken back
-  bool PerformUnLock() override;         // cached changes were applied
-  bool PerformRefreshRecord() override;  // all cached changes are about to be taken back
+  bool PerformLock() override;    // a cached change was taken back
+  bool PerformUnLock() override;  // cached changes were applied
   bool IsBatchUpdate() override;
   bool NeedFlushBatch() override;
   void FlushBatch() override;
@@ -35,11 +34,12 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void PrepareEdit();
   void PrepareDelete();
   void UnlockOnCancel();
+  void EditEnded();  // it was posted, perhaps without a word to the database
   virtual bool KeepConnectionOnInsert() const { return false; }  // until the record is posted or cancelled
   virtual bool KeepConnectionOnEdit() const { return false; }
 
   void LockRecord(TStatementTypes statements = TStatementType::stLock);  // a failure leaves no lock
-  void UnlockRecord();
+  void UnlockRecord();                                                   // what was done since stays
   void RefreshRecord();
   // Brings what the database has of the records into the dataset. `checkDeleted`: those that it no longer has
   // go.
@@ -59,7 +59,6 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual std::optional<Variant> GetDefaultExpressionValue(const String&) { return std::nullopt; }
   // Whether the record that was posted is in the dataset's result no more, as its refresh has told.
   bool TakeHasLeft() { return std::exchange(FHasLeft, false); }
-  bool HasCachedLockTransaction() const { return FLockState == lsCachedStarted; }
 
  protected:
   void BeforeDestruction() noexcept override;
@@ -92,8 +91,13 @@ class TDADataSetUpdater : public TDataSetUpdater {
  private:
   class TEndStatement;
   class TTrial;
-  // How the transaction of a lock came about.
-  enum TLockState : uint8_t { lsSavepoint, lsStarted, lsCachedStarted, lsCachedSavepoint };
+  struct TRecordLock {
+    std::shared_ptr<TDATransaction*> Transaction;  // null: there is no lock; it points to null: it has ended
+    bool HasSavepoint = false;                     // else the transaction was started for it
+    std::optional<uint64_t> Calls;                 // of the session, when it was taken
+    int LostSessions = 0;                          // of the connection
+    TDATransaction* Holder() const { return Transaction ? *Transaction : nullptr; }
+  };
 
   // --- Statements
   String GetUserText(TStatementType type) const;
@@ -114,6 +118,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   bool MayBeRefused(TStatementType type);
   bool RefreshesAfter(TStatementType type) const;
   void PerformUpdateOrDelete(TStatementType type);
+  void Write(TStatementType type);
+  void WriteBehindLock(TStatementType type);
   void RefreshAfterPost();
   void Collect(const TRequest& request, TDAParams& params, const String& text, bool isChecked);
 
@@ -131,14 +137,18 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void TakeRows(const TRequest& request);
 
   // --- Locks
-  String LockSavepoint(bool cached) const;
+  String LockSavepoint() const;
+  bool IsNewest(const TRecordLock& lock) const;  // nobody has asked the server for anything since
+  TRecordLock TakeLock(TStatementTypes statements);
+  void UndoLock(TRecordLock& lock);
+  void FreeNewest(TRecordLock& lock);
+  void EndLock(TRecordLock lock);
+  bool IsLockLost() const;
   bool IsLockNeeded(bool isEditing);
+  bool HasWaitingChange();
   bool RefreshesByLock();
-  void StartLock(bool cached);
-  void EndLock(bool cached);
-  void EndLockOnPost(bool success);
-  bool HasCachedLocks() const;
-  void StartCachedLock();
+  void LockAgain();
+  void UnlockOnPost();
   void EndCachedLock();
 
   struct TStatement {
@@ -146,8 +156,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
     String Text;  // that it has
   };
   std::array<TStatement, StatementTypeCount> FStatements;
-  TDATransaction* FLockTransaction = nullptr;
-  TLockState FLockState = lsSavepoint;
+  TRecordLock FLock;         // the newest; its transaction holds those of other cached changes, too
+  bool FHasWritten = false;  // since the first of them
   String FBatchText;
   Own<TDAParams> FBatchParams;
   struct TBatchReturn {  // a value that the batch gives back

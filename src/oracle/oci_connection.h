@@ -91,6 +91,9 @@ class TOCIConnection : public TCRConnection {
   void AssignConnect(TCRConnection& source) override;
   bool HasOpenWork() const override { return FSvcCtx && FSvcCtx->HasOpenWork; }
   void EndSending() override;
+  std::optional<uint64_t> SessionCalls() const override {
+    return FSvcCtx ? std::optional<uint64_t>(FSvcCtx->Calls) : std::nullopt;
+  }
   bool SettleSession() noexcept override;
   void ForgetOwner() override {
     TCRConnection::ForgetOwner();

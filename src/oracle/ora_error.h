@@ -46,6 +46,7 @@ struct TOCIResult {
 template <class F>
 TOCIResult CallServer(TOCISvcCtx& svcCtx, F&& call) {
   TLock lock(svcCtx.CallLock());
+  ++svcCtx.Calls;
   TOCIResult result;
   result.Status = call();
   if (result.Status != OCI_SUCCESS) result.Code = TOraError::GetOraError(result.Status, svcCtx, result.Text);

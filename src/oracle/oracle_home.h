@@ -106,6 +106,8 @@ class TOCISvcCtx : public TSharedObject {
 
   std::atomic<bool> HasOpenWork = false;  // changes that are not committed, of any connection that shares it
 
+  std::atomic<uint64_t> Calls = 0;  // made so far, by all of them
+
   // Held during every call to the server, until its error has been read. Recursive.
   TCriticalSection& CallLock() { return FCallLock; }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "tervak/provider/command.h"
 #include "tervak/provider/transaction.h"
@@ -102,6 +103,8 @@ class TCRConnection : public THeldObject {
   // Something may have been changed in its session and not committed, by whoever shares that: a failed statement
   // must not undo all of it, and a new session would not have it.
   virtual bool HasOpenWork() const { return false; }
+  // Grows with every call that anybody makes in its session; empty: nobody counts them.
+  virtual std::optional<uint64_t> SessionCalls() const { return std::nullopt; }
   uint32_t ConnectTickCount = 0;  // when Connect ended
 
   // --- Changes that datasets keep until the session's transaction has ended, to send them again should it be undone.

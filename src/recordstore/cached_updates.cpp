@@ -210,7 +210,6 @@ void TMemData::RevertRecord() {
 
 void TMemData::CancelUpdates() {
   if (!FCacheHead) return;
-  Call(OnPerformRefreshRecord);
   for (TCacheItem *entry = FCacheHead, *next; entry; entry = next) {
     next = entry->Next;
     RevertItem(entry);

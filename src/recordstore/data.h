@@ -270,7 +270,7 @@ class TData : public THeldObject {
   // --- Hooks of the owner; each may be empty. The first three write the change that is being made to the
   // database, before the store takes it; what they raise leaves the store unchanged.
   std::function<void()> OnPerformAppend, OnPerformDelete, OnPerformUpdate;
-  std::function<void()> OnPerformLock, OnPerformUnLock, OnPerformRefreshRecord;
+  std::function<void()> OnPerformLock, OnPerformUnLock;
   std::function<void(TUpdateKind kind, TUpdateAction& action, bool isLast)> OnApplyRecord;
   std::function<void()> OnApplyUpdatesDone;
   std::function<void()> OnFieldsDescribed;  // the time to add calculated fields

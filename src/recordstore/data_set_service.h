@@ -22,7 +22,6 @@ class TDataSetUpdater : public TObject {
   virtual bool PerformUpdate() { return true; }
   virtual bool PerformLock() { return true; }
   virtual bool PerformUnLock() { return true; }
-  virtual bool PerformRefreshRecord() { return true; }
   // A batch collects changes and sends them together.
   virtual bool IsBatchUpdate() { return false; }
   virtual bool NeedFlushBatch() { return false; }

@@ -30,9 +30,6 @@ void TMemDataSet::SetData(Own<TData> data) {
   FData->OnPerformUnLock = [this] {
     if (FService && FService->Updater()) FService->Updater()->PerformUnLock();
   };
-  FData->OnPerformRefreshRecord = [this] {
-    if (FService && FService->Updater()) FService->Updater()->PerformRefreshRecord();
-  };
   FData->OnApplyRecord = [this](TUpdateKind kind, TUpdateAction& action, bool isLast) {
     DoApplyRecord(kind, action, isLast);
   };

@@ -132,6 +132,27 @@ TEST_F(UpdateTest, RowsThatAreNotFound) {
   EXPECT_EQ(FData.State(), dsBrowse);
 }
 
+TEST_F(UpdateTest, ACommitThatIsRefusedLeavesTheRecordLocked) {
+  OpenEmp();
+  FData.LockMode = lmPessimistic;
+  FData.UpdateSQL(TStatementType::stLock)->SetText(u"LOCK");
+  FConnection.Connect();
+  FData.Edit();
+  FData.FieldByName(u"NAME").SetValue(u"x");
+  FServer.Fail(u"commit");
+  EXPECT_THROW(FData.Post(), EDAError);
+  EXPECT_EQ(Last(), u"LOCK");
+  FServer.Log.clear();
+  FData.Post();
+  EXPECT_EQ(FServer.Log.back(), u"commit");
+  FData.Edit();
+  FData.FieldByName(u"NAME").SetValue(u"y");
+  FServer.Fail(u"commit");
+  EXPECT_THROW(FData.Cancel(), EDAError);  // others may have worked in the transaction
+  EXPECT_EQ(FData.State(), dsBrowse);
+  EXPECT_EQ(FData.FieldByName(u"NAME").AsString(), u"x");
+}
+
 TEST_F(UpdateTest, ParametersOfTheUsersStatements) {
   Made<TCustomDADataSet> master;
   Made<TDataSource> source;
