@@ -87,7 +87,12 @@ bool TDADataSetUpdater::IsLockLost() const {
 
 // --- Locks of the dataset
 
-void TDADataSetUpdater::LockRecord(TStatementTypes statements) {
+void TDADataSetUpdater::LockRecord() {
+  LockForEdit(T::stLock);
+  FLock.Calls.reset();  // so that no end of an edit frees it in a transaction of the application's
+}
+
+void TDADataSetUpdater::LockForEdit(TStatementTypes statements) {
   if (FDADataSet.IsEmpty()) return;
   FDADataSet.UpdateCursorPos();
   if (!FLock.Holder()) FHasWritten = false;
@@ -143,11 +148,11 @@ void TDADataSetUpdater::PrepareEdit() {
     RefreshRecord();
     refresh = false;
   }
-  if (lock) LockRecord(refresh ? T::stLock | T::stRefresh : TStatementTypes(T::stLock));
+  if (lock) LockForEdit(refresh ? T::stLock | T::stRefresh : TStatementTypes(T::stLock));
 }
 
 void TDADataSetUpdater::PrepareDelete() {
-  if (IsLockNeeded(FDADataSet.State() == dsEdit)) LockRecord();
+  if (IsLockNeeded(FDADataSet.State() == dsEdit)) LockForEdit(T::stLock);
 }
 
 void TDADataSetUpdater::UnlockOnCancel() {

@@ -38,8 +38,8 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual bool KeepConnectionOnInsert() const { return false; }  // until the record is posted or cancelled
   virtual bool KeepConnectionOnEdit() const { return false; }
 
-  void LockRecord(TStatementTypes statements = TStatementType::stLock);  // a failure leaves no lock
-  void UnlockRecord();                                                   // what was done since stays
+  void LockRecord();    // a failure leaves no lock
+  void UnlockRecord();  // what was done since stays
   void RefreshRecord();
   // Brings what the database has of the records into the dataset. `checkDeleted`: those that it no longer has
   // go.
@@ -141,6 +141,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   bool IsNewest(const TRecordLock& lock) const;  // nobody has asked the server for anything since
   TRecordLock TakeLock(TStatementTypes statements);
   void UndoLock(TRecordLock& lock);
+  void LockForEdit(TStatementTypes statements);
   void FreeNewest(TRecordLock& lock);
   void EndLock(TRecordLock lock);
   bool IsLockLost() const;

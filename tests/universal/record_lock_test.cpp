@@ -30,6 +30,7 @@ class TLockWalk {
       user.Data->CheckMode = cmRefresh;
       user.Data->RefreshOptions = Below(3) ? 0 : Below(2) ? roBeforeEdit : roAfterUpdate;
       user.Data->SetCachedUpdates(Below(3) == 0);
+      if (!user.Data->CachedUpdates() && Below(4) == 0) user.Data->LockMode = lmOptimistic;
       user.Data->SetSQL(u"select * from locked order by id");
       user.Data->Open();
     }
@@ -58,7 +59,8 @@ class TLockWalk {
   int Below(int limit) { return static_cast<int>(FRandom() % static_cast<unsigned>(limit)); }
   bool IsLocked(int id) const {
     for (const TUser& user : FUsers)
-      if (user.Edited == id || user.Waiting.contains(id)) return true;
+      if (user.Data->LockMode == lmPessimistic && (user.Edited == id || user.Waiting.contains(id)))
+        return true;
     return false;
   }
   void Set(TUser& user, int value) { user.Data->FieldByName(u"N").SetValue(value); }
@@ -83,7 +85,7 @@ void TLockWalk::BeginEdit(TUser& user) {
   ASSERT_TRUE(user.Data->Locate(u"ID", id));
   user.Data->Edit();
   user.Edited = id;
-  if (!user.Waiting.contains(id)) {
+  if (IsLocked(id) && !user.Waiting.contains(id)) {
     EXPECT_EQ(user.Data->FieldByName(u"N").AsInteger(), FStored[id]);
   }
 }
@@ -174,7 +176,8 @@ TEST_F(TUniversalTest, LocksLastAsLongAsTheirEditsAndTakeNothingWithThem) {
   other.Assign(Connection);
   other.Connect();
   const char* const rounds = std::getenv("LOCK_ROUNDS");
-  for (unsigned seed = 1; seed <= (rounds ? static_cast<unsigned>(std::atoi(rounds)) : 30) && !HasFailure(); ++seed) {
+  for (unsigned seed = 1; seed <= (rounds ? static_cast<unsigned>(std::atoi(rounds)) : 30) && !HasFailure();
+       ++seed) {
     SCOPED_TRACE(seed);
     TLockWalk walk(*Server, Connection, other, seed);
     for (int step = 0; step < 40 && !HasFailure(); ++step) {
@@ -233,6 +236,10 @@ TEST_F(TRecordLockTest, ARecordIsFreedAtOnceWhenNothingElseWasDone) {
     Query.Cancel();
     EXPECT_EQ(Server->TakeStatements().size(), works ? 0 : 1);
   }
+  Query.Lock();  // which lasts as long as the transaction
+  Server->TakeStatements();
+  Query.Close();
+  EXPECT_EQ(Server->TakeStatements().size(), 0);
   Connection.Commit();
   EXPECT_EQ(Stored(), u"1,0;2,5");
 }
