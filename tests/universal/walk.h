@@ -15,7 +15,7 @@ namespace tervak {
 
 // What has known faults is left out until they are mended.
 constexpr bool kBlankCodes = false;      // a CHAR of blanks alone
-constexpr bool kLastingLocks = false;    // with lmPessimistic, of an edit until its end, and of nothing else
+constexpr bool kLastingLocks = true;     // with lmPessimistic, of an edit until its end, and of nothing else
 constexpr bool kNotesElsewhere = false;  // other sessions change large values
 constexpr bool kFreshKept = false;       // CacheCalcFields follows values that come back from a post
 constexpr bool kReadByRowId = true;      // records without other keys are locked and read again
