@@ -160,7 +160,12 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
     const Finally committed([&] {  // each by itself
       if (!transaction.HasOpenWork()) FIRecordSet->UpdatesCommitted();
     });
-    TMemDataSet::ApplyUpdates(kinds);
+    try {
+      TMemDataSet::ApplyUpdates(kinds);
+    } catch (...) {  // those that were locked may all have been sent before
+      if (Active()) Quietly([&] { Updater().PerformUnLock(); });
+      throw;
+    }
   });
   if (!severalTransactions || !autoCommit) return;
   if (started)

@@ -95,8 +95,10 @@ void TDADataSetUpdater::LockRecord() {
 void TDADataSetUpdater::LockForEdit(TStatementTypes statements) {
   if (FDADataSet.IsEmpty()) return;
   FDADataSet.UpdateCursorPos();
-  if (!FLock.Holder()) FHasWritten = false;
+  const bool isFirst = !FLock.Holder();
+  if (isFirst) FHasWritten = false;
   FLock = TakeLock(statements);
+  FLock.IsFirst = isFirst;
 }
 
 void TDADataSetUpdater::UnlockRecord() { EndLock(std::exchange(FLock, {})); }
@@ -157,7 +159,7 @@ void TDADataSetUpdater::PrepareDelete() {
 
 void TDADataSetUpdater::UnlockOnCancel() {
   if (FDADataSet.LockMode != lmPessimistic || FDADataSet.State() == dsInsert || HasWaitingChange()) return;
-  if (FDADataSet.CachedUpdates() && RecordSet().HasModifiedOrDeleted())
+  if (FDADataSet.CachedUpdates() && RecordSet().HasModifiedOrDeleted() && !FLock.IsFirst)
     FreeNewest(FLock);
   else
     UnlockRecord();

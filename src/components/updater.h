@@ -94,6 +94,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   struct TRecordLock {
     std::shared_ptr<TDATransaction*> Transaction;  // null: there is no lock; it points to null: it has ended
     bool HasSavepoint = false;                     // else the transaction was started for it
+    bool IsFirst = true;                           // of its dataset's in the transaction
     std::optional<uint64_t> Calls;                 // of the session, when it was taken
     int LostSessions = 0;                          // of the connection
     TDATransaction* Holder() const { return Transaction ? *Transaction : nullptr; }

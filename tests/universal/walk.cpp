@@ -403,7 +403,7 @@ void TWalk::ApplyUpdates() {
 void TWalk::CancelUpdates() {
   if (!FSettings.Cached || FModel.InTransaction()) return;
   FData->CancelUpdates();
-  FDraft.reset();
+  if (FDraft) DropDraft();
   const auto records = FModel.Records;
   for (const auto& [id, record] : records) FModel.Revert(id);
 }
@@ -414,7 +414,7 @@ void TWalk::RevertRecord() {
   Tell(std::to_string(id));
   FData->RevertRecord();
   if (!FDraft || !FDraft->IsNew) FModel.Revert(id);
-  FDraft.reset();
+  if (FDraft) DropDraft();
 }
 
 void TWalk::BeginTransaction() {
