@@ -187,6 +187,8 @@ bool TDADataSetUpdater::PerformLock() {
 
 // Without auto-commit a rollback may still make them wait again.
 bool TDADataSetUpdater::PerformUnLock() {
+  FLock.Calls
+      .reset();  // going back to the savepoint would make them wait again, even those that changed nothing
   if (FDADataSet.AutoCommit()) EndCachedLock();
   return true;
 }
