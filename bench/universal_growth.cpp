@@ -1,9 +1,13 @@
 // What work costs as its data grows: time and peak memory of N and of 10 N. A factor well above 10 is a cost that is
 // not linear. Each measurement is a process of its own, the server too.
+#include <poll.h>
+#include <pty.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -104,6 +108,37 @@ void SendLargeValue(TWork& work, int kilobytes) {
   work.Statement.Execute();
 }
 
+void PasteAtPrompt(TWork&, int kilobytes) {  // tabs, and text behind the cursor
+  int terminal;
+  const pid_t program = forkpty(&terminal, nullptr, nullptr, nullptr);
+  if (program == 0) {
+    setenv("TERM", "xterm", 1);
+    execl(TERVAK_PROGRAM, TERVAK_PROGRAM, nullptr);
+    _exit(1);
+  }
+  std::string line = "from dual;\x01select '", shown;  // Ctrl+A: to the start of the line
+  while (line.size() < static_cast<size_t>(kilobytes) << 10) line += "\tpasted";
+  line += "' \n";
+  const std::string_view answer = "Please logon";
+  char buffer[4096];
+  for (size_t sent = 0; shown.find(answer) == shown.npos;) {
+    pollfd ready = {terminal, static_cast<short>(sent < line.size() ? POLLIN | POLLOUT : POLLIN), 0};
+    if (poll(&ready, 1, 100000) <= 0) break;
+    if (ready.revents & POLLOUT) {
+      const ssize_t put = write(terminal, line.data() + sent, std::min<size_t>(line.size() - sent, 1000));
+      if (put > 0) sent += static_cast<size_t>(put);
+    }
+    if (!(ready.revents & (POLLIN | POLLHUP))) continue;
+    const ssize_t got = read(terminal, buffer, sizeof buffer);
+    if (got <= 0) break;
+    shown.erase(0, shown.size() - std::min(shown.size(), answer.size()))
+        .append(buffer, static_cast<size_t>(got));
+  }
+  kill(program, SIGKILL);
+  waitpid(program, nullptr, 0);
+  close(terminal);
+}
+
 const struct TCase {
   const char* Name;
   int Count;
@@ -118,6 +153,7 @@ const struct TCase {
     {"parameters found by name", 1000, FindParameters},
     {"lines added to a statement", 1000, AddLines},
     {"kilobytes of one value sent", 4000, SendLargeValue},
+    {"kilobytes pasted at the prompt", 10, PasteAtPrompt},
 };
 
 struct TCost {

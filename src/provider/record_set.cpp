@@ -298,7 +298,7 @@ void TCRRecordSet::GetNextRecord(uint8_t* recBuf) {
   if (GetEOF()) return;
   TItemHeader* item = FCurrentItem ? FCurrentItem->Next : FFirstItem;
   for (;;) {
-    while (item && OmitRecord(item)) item = item->Next;
+    while (item && OmitRecord(item)) item = BehindHidden(item);
     if (item) break;
     const TItemHeader* const last = FLastItem;
     if (!Fetch()) {
@@ -326,7 +326,7 @@ void TCRRecordSet::GetPriorRecord(uint8_t* recBuf) {
   if (GetBOF()) return;
   TItemHeader* item = FCurrentItem ? FCurrentItem->Prev : FLastItem;
   for (;;) {
-    while (item && OmitRecord(item)) item = item->Prev;
+    while (item && OmitRecord(item)) item = BeforeHidden(item);
     if (item) break;
     if (!Fetch(true)) {
       FCurrentItem = nullptr;

@@ -279,7 +279,8 @@ class TCRRecordSet : public TMemData, public TRecordSetHooks {
   void InitSortColumn(TSortColumn& column) override;
 
   // Records with cached changes must stay, and then all do.
-  bool KeepsOneBlock() const { return (FUniDirectional || IsScrollable()) && !FCacheHead; }
+  bool KeepsRecords() const override { return !FUniDirectional && !IsScrollable(); }
+  bool KeepsOneBlock() const { return !KeepsRecords() && !FCacheHead; }
 
   Own<TCRCommand> FCommand;
   TCRTablesInfo FTablesInfo;

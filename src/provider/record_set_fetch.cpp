@@ -133,6 +133,7 @@ void TCRRecordSet::DropRecords(TBlockHeader* except) {
   }
   FFirstItem = FLastItem = FCurrentItem = nullptr;
   FRecordNoCache.clear();
+  FNumbers.Forget();
 }
 
 bool TCRRecordSet::InternalFetch(bool fetchBack) {
@@ -202,6 +203,7 @@ void TCRRecordSet::LinkFetchedBlock(TBlockHeader* block, int count, bool fetchBa
     FLastItem = last;
   }
   FRecordNoCache.clear();
+  AddNumbers(first);
   RecalcItems(first, last);
   AddFetchedRows(block, count, fetchBack);
   if (!fetchBack) {

@@ -44,30 +44,37 @@ void TMemData::FreeItemCopy(TItemHeader*& copy) {
 
 void TMemData::AddCacheItem(TItemHeader* item) {
   auto* entry = new TCacheItem{item};
+  entry->Prev = FCacheTail;
   (FCacheTail ? FCacheTail->Next : FCacheHead) = entry;
   FCacheTail = entry;
+  if (!FCacheEntries.empty()) FCacheEntries.emplace(item, entry);
 }
 
-TCacheItem* TMemData::FindCacheItem(const TItemHeader* item) const {
+// Once a search is long, the entries are found by their items.
+TCacheItem* TMemData::FindCacheItem(const TItemHeader* item) {
+  constexpr int kLongSearch = 256;
   if (FCacheTail && FCacheTail->Item == item) return FCacheTail;  // mostly it was changed just now
-  TCacheItem* entry = FCacheHead;
-  while (entry && entry->Item != item) entry = entry->Next;
-  return entry;
+  if (FCacheEntries.empty()) {
+    int steps = 0;
+    TCacheItem* entry = FCacheHead;
+    while (entry && entry->Item != item && ++steps < kLongSearch) entry = entry->Next;
+    if (!entry || entry->Item == item) return entry;
+    for (entry = FCacheHead; entry; entry = entry->Next) FCacheEntries.emplace(entry->Item, entry);
+  }
+  const auto found = FCacheEntries.find(item);
+  return found == FCacheEntries.end() ? nullptr : found->second;
 }
 
-void TMemData::RemoveCacheItem(TItemHeader* item) {
-  TCacheItem* previous = nullptr;
-  for (TCacheItem* entry = FCacheHead; entry; previous = entry, entry = entry->Next) {
-    if (entry->Item != item) continue;
-    (previous ? previous->Next : FCacheHead) = entry->Next;
-    if (FCacheTail == entry) FCacheTail = previous;
-    FreeCacheItem(entry);
-    return;
-  }
+void TMemData::RemoveCacheItem(TCacheItem* entry) {
+  if (!entry) return;
+  (entry->Prev ? entry->Prev->Next : FCacheHead) = entry->Next;
+  (entry->Next ? entry->Next->Prev : FCacheTail) = entry->Prev;
+  FreeCacheItem(entry);
 }
 
 void TMemData::FreeCacheItem(TCacheItem* entry) {
   ++FCacheChanges;
+  if (!FCacheEntries.empty()) FCacheEntries.erase(entry->Item);
   FreeSent(*entry);
   delete entry;
 }
@@ -125,7 +132,7 @@ void TMemData::CacheDelete() {
   if (item->Status == usDeleted) return;
   const bool shown = !OmitRecord(item), mayMove = item->Status == usModified && HasSortColumns();
   if (item->Status == usInserted && item->UpdateResult != uaApplied) {
-    RemoveCacheItem(item);
+    RemoveCacheItem(FindCacheItem(item));
     DeleteItem(item);
     if (shown) --FRecordCount;
   } else {
@@ -134,12 +141,9 @@ void TMemData::CacheDelete() {
     item->Status = usDeleted;
     item->UpdateResult = uaNotApplied;
     item->FilterState = fsUnknown;
-    if (shown && OmitRecord(item)) {
-      item->Order = 0;
-      --FRecordCount;
-    }
+    if (shown && OmitRecord(item)) --FRecordCount;
   }
-  if (mayMove)
+  if (mayMove && !FNumbers.InUse())
     ReorderAllItems();
   else
     ReorderItems(FCurrentItem);
@@ -183,7 +187,7 @@ void TMemData::RevertItem(TCacheItem* entry) {
   if (IsApplied(entry)) return;
   TItemHeader* const item = entry->Item;
   if (item->Status == usInserted) {
-    RemoveCacheItem(item);
+    RemoveCacheItem(entry);
     DeleteItem(item);
   } else {
     if (item->Status == usModified) RestoreRollback(item);
@@ -191,7 +195,7 @@ void TMemData::RevertItem(TCacheItem* entry) {
     if (entry->Sent.empty()) {
       item->Status = usUnmodified;
       item->UpdateResult = uaNotApplied;
-      RemoveCacheItem(item);
+      RemoveCacheItem(entry);
     } else {
       item->Status = entry->Sent.back().Status;
       item->UpdateResult = uaApplied;
@@ -233,7 +237,7 @@ void TMemData::RestoreUpdates(uint64_t moment) {
     TItemHeader* const item = entry->Item;
     const bool wasInserted = undone->Status == usInserted;
     if (wasInserted && item->Status == usDeleted) {  // neither the user nor the database has it
-      RemoveCacheItem(item);
+      RemoveCacheItem(entry);
       DeleteItem(item);
       continue;
     }
@@ -261,11 +265,11 @@ void TMemData::RefreshRecord(uint8_t* recBuf) {
   const bool wasHidden = OmitRecord(FCurrentItem);
   const RecBufHolder old(*this);
   FBlockManager.GetRecord(FCurrentItem, old);
-  const TCacheItem* const entry = FindCacheItem(FCurrentItem);
+  TCacheItem* const entry = FindCacheItem(FCurrentItem);
   const bool mayBeUndone = entry && IsApplied(entry) && !entry->Sent.empty();
   FreeItemCopy(FCurrentItem->Rollback);
   if (!mayBeUndone) {
-    RemoveCacheItem(FCurrentItem);
+    RemoveCacheItem(entry);
     FCurrentItem->Status = usUnmodified;
     FCurrentItem->UpdateResult = uaNotApplied;
   }
@@ -450,14 +454,10 @@ void TMemData::CommitUpdates() {
 }
 
 void TMemData::SettleApplied() {
-  TCacheItem* previous = nullptr;
   bool settled = false;
   for (TCacheItem *entry = FCacheHead, *next; entry; entry = next) {
     next = entry->Next;
-    if (!IsApplied(entry)) {
-      previous = entry;
-      continue;
-    }
+    if (!IsApplied(entry)) continue;
     TItemHeader* const item = entry->Item;
     FreeItemCopy(item->Rollback);
     if (item->Status == usDeleted) {
@@ -467,9 +467,7 @@ void TMemData::SettleApplied() {
       item->UpdateResult = uaNotApplied;
       item->FilterState = fsUnknown;
     }
-    (previous ? previous->Next : FCacheHead) = next;
-    if (FCacheTail == entry) FCacheTail = previous;
-    FreeCacheItem(entry);
+    RemoveCacheItem(entry);
     settled = true;
   }
   if (settled) ReorderAllItems();

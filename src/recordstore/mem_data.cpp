@@ -27,6 +27,8 @@ void TMemData::InitData() {
   FBlockManager.ForgetFreeItems();
   FRefreshIteration = ++iterations;
   FRecordNoCache.clear();
+  FNumbers.Forget();
+  FWalked = 0;
 }
 
 void TMemData::FreeData() {
@@ -89,6 +91,8 @@ TItemHeader* TMemData::AppendItem() {
   item->Order = FLastItem ? FLastItem->Order + 1 : 1;
   (FLastItem ? FLastItem->Next : FFirstItem) = item;
   FLastItem = item;
+  FRecordNoCache.clear();
+  if (FNumbers.InUse()) FNumbers.Insert(item, true);
   return item;
 }
 
@@ -101,10 +105,13 @@ TItemHeader* TMemData::InsertItem() {
   item->Prev = next->Prev;
   (next->Prev ? next->Prev->Next : FFirstItem) = item;
   next->Prev = item;
+  FRecordNoCache.clear();
+  if (FNumbers.InUse()) FNumbers.Insert(item, false);
   return FCurrentItem = item;
 }
 
 void TMemData::DeleteItem(TItemHeader* item) {
+  if (FNumbers.InUse()) FNumbers.Remove(item);
   TItemHeader* prev = item->Prev;
   TItemHeader* next = item->Next;
   (prev ? prev->Next : FFirstItem) = next;
@@ -148,7 +155,7 @@ void TMemData::SetToEnd() {
 void TMemData::GetNextRecord(uint8_t* recBuf) {
   if (GetEOF()) return;
   TItemHeader* item = FCurrentItem ? FCurrentItem->Next : FFirstItem;
-  while (item && OmitRecord(item)) item = item->Next;
+  while (item && OmitRecord(item)) item = BehindHidden(item);
   FCurrentItem = item;
   FBof = false;
   FEof = !item;
@@ -158,7 +165,7 @@ void TMemData::GetNextRecord(uint8_t* recBuf) {
 void TMemData::GetPriorRecord(uint8_t* recBuf) {
   if (GetBOF()) return;
   TItemHeader* item = FCurrentItem ? FCurrentItem->Prev : FLastItem;
-  while (item && OmitRecord(item)) item = item->Prev;
+  while (item && OmitRecord(item)) item = BeforeHidden(item);
   FCurrentItem = item;
   FEof = false;
   FBof = !item;
@@ -181,7 +188,6 @@ void TMemData::CopyCurrentRecord(uint8_t* recBuf) {
 
 void TMemData::PutRecord(uint8_t* recBuf) {
   Assert(FCurrentItem != nullptr, "There is no current record");
-  FRecordNoCache.clear();
   FCurrentItem->FilterState = fsUnknown;
   FBlockManager.PutRecord(FCurrentItem, recBuf);
 }
@@ -253,10 +259,17 @@ void TMemData::PutChangedRecord(uint8_t* recBuf, bool wasHidden) {
   PutRecord(recBuf);
   if (direction) {
     MoveItem(direction);
-    ReorderAllItems();
+    ReorderMoved(wasHidden);
   } else {
     CountHidden(wasHidden);
   }
+}
+
+void TMemData::ReorderMoved(bool wasHidden) {
+  if (FNumbers.InUse()) return CountHidden(wasHidden);
+  ReorderAllItems();
+  CountWalk(FRecordCount);
+  TakeNumbersIfWorth();
 }
 
 // Counts the current record out or in when its verdict is another one than before.
@@ -310,7 +323,7 @@ void TMemData::RemoveRecord() {
   if (!OmitRecord(FCurrentItem)) --FRecordCount;
   const bool wasChanged = FCurrentItem->Status != usUnmodified;
   if (wasChanged) {
-    RemoveCacheItem(FCurrentItem);
+    RemoveCacheItem(FindCacheItem(FCurrentItem));
     FreeItemCopy(FCurrentItem->Rollback);
   }
   DeleteItem(FCurrentItem);
@@ -320,11 +333,9 @@ void TMemData::RemoveRecord() {
 
 // --- Filters
 
-bool TMemData::OmitRecord(TItemHeader* item) {
-  if (!item) return true;
-  if (!FFindRecordMode && item->FilterState != fsUnknown) return item->FilterState == fsHidden;
+bool TMemData::AskFilters(TItemHeader* item) {
   const bool hidden = IsFilteredOut(item);
-  item->FilterState = FFindRecordMode ? fsUnknown : hidden ? fsHidden : fsShown;
+  if (!FFindRecordMode) item->FilterState = hidden ? fsHidden : fsShown;  // a search has filters of its own
   return hidden;
 }
 
@@ -334,6 +345,7 @@ bool TMemData::IsFilteredOut(TItemHeader* item) {
   if (!OnFilterRecord && !OnMasterDetailFilter && !condition) return false;
 
   const StillFilled filled(*this);
+  const ScopedValue asking(FAskingFilters, true);
   uint8_t* record = item->Record();
   if (FCalcDataSize > 0 &&
       (OnFilterRecord || OnMasterDetailFilter || (condition && condition->UseCalculated))) {
@@ -381,6 +393,7 @@ void TMemData::SaveFetchOrder() {
 }
 
 void TMemData::ReorderAllItems() {
+  FNumbers.GiveBack(FFirstItem);
   FRecordNoCache.clear();
   FRecordNoOffset = 0;
   int order = 0;
@@ -393,20 +406,39 @@ void TMemData::ReorderAllItems() {
 void TMemData::ReorderItems(TItemHeader* item) {
   FRecordNoCache.clear();
   if (!item) return;
+  if (FNumbers.InUse()) {
+    const bool shown = !OmitRecord(item);
+    if (FNumbers.InUse()) return FNumbers.SetShown(item, shown);  // a filter's handler may have ended it
+  }
+  int steps = 0;
   TItemHeader* next = item->Next;
-  while (next && OmitRecord(next)) next = next->Next;
+  for (; next && OmitRecord(next); next = next->Next) ++steps;
   if (next && next->Order + FRecordNoOffset <= FRecordCount / 2) {
     int order = next->Order;
-    for (TItemHeader* at = next->Prev; at; at = at->Prev) at->Order = OmitRecord(at) ? 0 : --order;
+    for (TItemHeader* at = next->Prev; at; at = at->Prev, ++steps) at->Order = OmitRecord(at) ? 0 : --order;
     FRecordNoOffset = 1 - order;
-    return;
+  } else {
+    TItemHeader* prev = item->Prev;
+    for (; prev && OmitRecord(prev); prev = prev->Prev) ++steps;
+    if (!prev) FRecordNoOffset = 0;
+    int order = prev ? prev->Order : 0;
+    for (TItemHeader* at = prev ? prev->Next : FFirstItem; at; at = at->Next, ++steps)
+      at->Order = OmitRecord(at) ? 0 : ++order;
   }
-  TItemHeader* prev = item->Prev;
-  while (prev && OmitRecord(prev)) prev = prev->Prev;
-  if (!prev) FRecordNoOffset = 0;
-  int order = prev ? prev->Order : 0;
-  for (TItemHeader* at = prev ? prev->Next : FFirstItem; at; at = at->Next)
-    at->Order = OmitRecord(at) ? 0 : ++order;
+  CountWalk(steps);
+  TakeNumbersIfWorth();
+}
+
+void TMemData::TakeNumbers() {
+  if (FNumbers.InUse() || FAskingFilters || !KeepsRecords()) return;
+  FNumbers.Take(FFirstItem, FRecordNoOffset);
+  FRecordNoOffset = 0;
+  FWalked = 0;
+}
+
+TItemHeader* TMemData::PassHidden(TItemHeader* item, bool forward) const {
+  if (FFindRecordMode) return forward ? item->Next : item->Prev;
+  return forward ? FNumbers.ShownBehind(item) : FNumbers.ShownBefore(item);
 }
 
 void TMemData::RenumberItems(TItemHeader* item, bool backward) {
@@ -421,19 +453,36 @@ void TMemData::RenumberItems(TItemHeader* item, bool backward) {
   while (prev && OmitRecord(prev)) prev = prev->Prev;
   int order = prev ? prev->Order : FRecordCount;  // those that were counted may have left the store
   for (; item; item = item->Next) {
-    if (OmitRecord(item)) continue;
-    item->Order = ++order;
-    ++FRecordCount;
+    const bool shown = !OmitRecord(item);
+    if (FNumbers.InUse())
+      FNumbers.SetShown(item, shown);
+    else if (shown)
+      item->Order = ++order;
+    FRecordCount += shown;
   }
 }
 
-const std::vector<TItemHeader*>& TMemData::FillRecordNoCache() {
+void TMemData::AddNumbers(TItemHeader* item) {
+  if (!FNumbers.InUse()) return;
+  for (; item; item = item->Next) FNumbers.Insert(item, true);
+}
+
+size_t TMemData::CountShownRecords() {
+  if (FRecordNoCache.empty()) TakeNumbersIfWorth();
+  if (FRecordNoCache.empty() && FNumbers.InUse()) return static_cast<size_t>(FNumbers.Count());
   if (FRecordNoCache.empty()) {
+    CountWalk(FRecordCount);
     FRecordNoCache.reserve(static_cast<size_t>(FRecordCount));
     for (TItemHeader* item = FFirstItem; item; item = item->Next)
       if (!OmitRecord(item)) FRecordNoCache.push_back(item);
   }
-  return FRecordNoCache;
+  return FRecordNoCache.size();
+}
+
+TItemHeader* TMemData::ShownRecord(size_t number) {
+  if (FRecordNoCache.empty() && FNumbers.InUse()) return FNumbers.At(static_cast<int>(number));
+  CountShownRecords();  // a handler may have changed the list since
+  return FRecordNoCache[number - 1];
 }
 
 // Fetches it when it is not here yet, which may end the records that are.
@@ -460,20 +509,26 @@ void TMemData::SetRecordNo(int recNo) {
     FCurrentItem = FRecordNoCache[static_cast<size_t>(recNo) - 1];
     return;
   }
-  const auto number = [&](const TItemHeader* item) { return item->Order + FRecordNoOffset; };
   TItemHeader* last = FLastItem;
-  while (last && OmitRecord(last)) last = last->Prev;
+  while (last && OmitRecord(last)) last = BeforeHidden(last);
   if (!last) return;
+  TakeNumbersIfWorth();
+  if (TItemHeader* const item = FNumbers.InUse() ? FNumbers.At(recNo) : nullptr) {
+    FCurrentItem = item;
+    return;
+  }
   TItemHeader* from = FFirstItem;
   int distance = recNo;
-  if (FCurrentItem && !OmitRecord(FCurrentItem) && std::abs(number(FCurrentItem) - recNo) <= distance) {
+  if (FCurrentItem && !OmitRecord(FCurrentItem) && std::abs(RecordNoOf(FCurrentItem) - recNo) <= distance) {
     from = FCurrentItem;
-    distance = std::abs(number(FCurrentItem) - recNo);
+    distance = std::abs(RecordNoOf(FCurrentItem) - recNo);
   }
-  if (std::abs(number(last) - recNo) < distance) from = last;
+  if (std::abs(RecordNoOf(last) - recNo) < distance) from = last;
 
-  const bool forward = from == FFirstItem || number(from) < recNo;
-  while (from && (OmitRecord(from) || number(from) != recNo)) from = forward ? NextItem(from) : from->Prev;
+  CountWalk(distance);
+  const bool forward = from == FFirstItem || RecordNoOf(from) < recNo;
+  while (from && (OmitRecord(from) || RecordNoOf(from) != recNo))
+    from = forward ? NextItem(from) : from->Prev;
   if (from) FCurrentItem = from;
 }
 
@@ -517,7 +572,10 @@ bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
 int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
   if (HasItem(a) && HasItem(b)) {
     if (a->Item == b->Item) return 0;
-    return (a->Item->Order > b->Item->Order) - (a->Item->Order < b->Item->Order);
+    const auto order = [&](const TItemHeader* item) {
+      return FNumbers.InUse() ? FNumbers.NumberOf(item) : item->Order;
+    };
+    return (order(a->Item) > order(b->Item)) - (order(a->Item) < order(b->Item));
   }
   return TData::CompareBookmarks(a, b);
 }

@@ -3,10 +3,16 @@
 //
 // Record number = Order + FRecordNoOffset. Shown items have consecutive numbers from 1; hidden ones have
 // Order 0. An item's FilterState keeps the filters' verdict until the record or the filters change.
+//
+// Single changes number the records anew up to the nearer end of the list. Once many such walks were long, FNumbers
+// takes over the numbers, until the next change of the whole list.
 #pragma once
+
+#include <unordered_map>
 
 #include "tervak/recordstore/data.h"
 #include "tervak/recordstore/record_blocks.h"
+#include "tervak/recordstore/record_numbers.h"
 
 namespace tervak {
 
@@ -25,7 +31,7 @@ struct TSentChange {  // one that was applied and that a rollback can still undo
 struct TCacheItem {  // a record with a cached change, in the order of the first changes
   TItemHeader* Item = nullptr;
   std::vector<TSentChange> Sent = {};  // the oldest first
-  TCacheItem* Next = nullptr;
+  TCacheItem *Prev = nullptr, *Next = nullptr;
   enum { Waiting, Held, Done } Step = Waiting;  // in the present ApplyUpdates; Held = in a batch
 };
 
@@ -57,7 +63,7 @@ class TMemData : public TData {
   bool GetBOF() override { return FBof && !FCurrentItem; }
   void SetToBegin() override;
   void SetToEnd() override;
-  int GetRecordNo() override { return FCurrentItem ? FCurrentItem->Order + FRecordNoOffset : 0; }
+  int GetRecordNo() override { return FCurrentItem ? RecordNoOf(FCurrentItem) : 0; }
   void SetRecordNo(int recNo) override;  // a number that is not there leaves the cursor
 
   void GetBookmark(TRecBookmark& bookmark) override;
@@ -67,7 +73,11 @@ class TMemData : public TData {
 
   void FilterUpdated() override;
   void SetFilterItemTypes(int types) override;
-  bool OmitRecord(TItemHeader* item);  // whether the record is hidden
+  bool OmitRecord(TItemHeader* item) {  // whether the record is hidden
+    if (!item) return true;
+    return item->FilterState == fsUnknown || FFindRecordMode ? AskFilters(item)
+                                                             : item->FilterState == fsHidden;
+  }
   // Calls `visit` with one record after another, hidden ones too, until it answers true. Brings those that are
   // still to come; the cursor ends where it was.
   void VisitRecords(const std::function<bool(TItemHeader& item)>& visit);
@@ -111,7 +121,8 @@ class TMemData : public TData {
   TItemHeader* CurrentItem() const { return FCurrentItem; }
   void SetCurrentItem(TItemHeader* item) { FCurrentItem = item; }
   TBlockManager& BlockManager() { return FBlockManager; }
-  const std::vector<TItemHeader*>& FillRecordNoCache();  // the shown records, in their order
+  size_t CountShownRecords();               // ready for ShownRecord
+  TItemHeader* ShownRecord(size_t number);  // from 1 to their count
   // Computes calculated fields that are kept in the records; null = from the first, to the last.
   void RecalcItems(TItemHeader* from = nullptr, TItemHeader* to = nullptr);
   void RecalcRecord(uint8_t* record);  // the same for one that is about to come into the store
@@ -134,6 +145,7 @@ class TMemData : public TData {
 
   // The cursor also goes back on the server: records that have left the store come again, by their numbers.
   virtual bool IsScrollable() const { return false; }
+  virtual bool KeepsRecords() const { return true; }  // until it is closed: no record leaves it to make room
 
   void AfterConstruction() override;
   void CopyCurrentRecord(uint8_t* recBuf) override;
@@ -147,6 +159,20 @@ class TMemData : public TData {
   void SaveFetchOrder();   // into SavedOrder, from 1; once, before the list is first sorted
   // For items that were linked by a fetch: numbers from `item` on.
   void RenumberItems(TItemHeader* item, bool backward);
+  void AddNumbers(TItemHeader* item);  // the same, before their filters are asked: `item` and those behind it
+  int RecordNoOf(const TItemHeader* item) const {
+    return FNumbers.InUse() ? FNumbers.NumberOf(item) : item->Order + FRecordNoOffset;
+  }
+  // The next or the previous record to look at after a hidden one. Runs of hidden records are left out, except in a
+  // search that asks the filters anew.
+  [[gnu::noinline]] TItemHeader* PassHidden(TItemHeader* item,
+                                            bool forward) const;  // inlined, it slows every walk
+  TItemHeader* BehindHidden(TItemHeader* item) const {
+    return FNumbers.InUse() ? PassHidden(item, true) : item->Next;
+  }
+  TItemHeader* BeforeHidden(TItemHeader* item) const {
+    return FNumbers.InUse() ? PassHidden(item, false) : item->Prev;
+  }
   bool HasSortColumns() const { return !FIndexFields.empty(); }
 
   // record_sort.cpp
@@ -163,8 +189,8 @@ class TMemData : public TData {
   void SplitBlob(const TFieldDesc* field, TBlob& blob);
   void CacheDelete();  // includes renumbering
   void AddCacheItem(TItemHeader* item);
-  TCacheItem* FindCacheItem(const TItemHeader* item) const;
-  void RemoveCacheItem(TItemHeader* item);
+  TCacheItem* FindCacheItem(const TItemHeader* item);
+  void RemoveCacheItem(TCacheItem* entry);  // null: does nothing
   void FreeCacheItem(TCacheItem* entry);
   void FreeSent(TCacheItem& entry, size_t from = 0);
   void SettleApplied();
@@ -185,9 +211,11 @@ class TMemData : public TData {
   TCacheItem* FCacheTail = nullptr;
   uint8_t* FNewCacheRecBuf = nullptr;  // not owned
   uint8_t* FOldCacheRecBuf = nullptr;
+  std::unordered_map<const TItemHeader*, TCacheItem*> FCacheEntries;  // all or none: see FindCacheItem
   std::vector<TSortColumn> FIndexFields;
   String FIndexFieldNames;
   std::vector<TItemHeader*> FRecordNoCache;  // empty = to be filled
+  TRecordNumbers FNumbers;
   Bytes FSortRecBufs[2];
   int FRefreshIteration = 0;
   uint32_t FLastSerial = 0;
@@ -197,6 +225,20 @@ class TMemData : public TData {
   int FCacheChanges = 0;  // entries taken out so far
 
  private:
+  bool FAskingFilters = false;  // perhaps for new numbers
+  int64_t FWalked = 0;          // items that were passed in long walks, which FNumbers would save
+
+  void CountWalk(int steps) {
+    constexpr int kLongWalk = 256;
+    if (steps >= kLongWalk) FWalked += steps;
+  }
+  void TakeNumbersIfWorth() {
+    constexpr int kManySteps = 10000;
+    if (FWalked >= kManySteps) TakeNumbers();
+  }
+  void TakeNumbers();
+  bool AskFilters(TItemHeader* item);
+  void ReorderMoved(bool wasHidden);
   TItemHeader* NextItem(TItemHeader* item);
   void PutChangedRecord(uint8_t* recBuf, bool wasHidden);
   void CountHidden(bool wasHidden);

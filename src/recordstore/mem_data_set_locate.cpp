@@ -332,14 +332,14 @@ bool TMemDataSet::LocateRecord(std::vector<TFieldDesc*> fields, const Variant& v
     bool scan = true, standing = false;  // standing: the first record to look at is the current one
     if (keys.Sorted()) {
       const auto at = [&](size_t recNo) {
-        uint8_t* rec = mem->FillRecordNoCache()[recNo - 1]->Record();
+        uint8_t* rec = mem->ShownRecord(recNo)->Record();
         if (!calculated) return rec;
         std::copy_n(rec, FData->DataSize(), record);
         GetCalcFields(record);
         return record;
       };
       const size_t current = static_cast<size_t>(std::max(FData->GetRecordNo(), 0));
-      const size_t count = mem->FillRecordNoCache().size();
+      const size_t count = mem->CountShownRecords();
       const size_t low = next && !up ? current + 1 : 1;
       const size_t high = up && current > 0 ? std::min(count, current - 1) : count;
       const size_t recNo = keys.FindSorted(low, high, up, at);
@@ -443,10 +443,11 @@ Variant TMemDataSet::Lookup(const String& keyFields, const Variant& keyValues, c
     return true;
   };
   if (keys.Sorted()) {
-    const std::vector<TItemHeader*>& shown = data.FillRecordNoCache();
-    const auto at = [&](size_t recNo) { return shown[recNo - 1]->Record(); };
-    for (size_t i = keys.FindSorted(1, shown.size(), false, at);
-         i > 0 && i <= shown.size() && keys.CompareSorted(at(i)) == 0 && !take(*shown[i - 1]); ++i) {
+    const auto at = [&](size_t recNo) { return data.ShownRecord(recNo)->Record(); };
+    for (size_t i = keys.FindSorted(1, data.CountShownRecords(), false, at);
+         i > 0 && i <= data.CountShownRecords() && keys.CompareSorted(at(i)) == 0 &&
+         !take(*data.ShownRecord(i));
+         ++i) {
     }
   } else {
     data.VisitRecords(take);

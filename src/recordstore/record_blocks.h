@@ -21,7 +21,7 @@ struct TItemHeader {
   TItemHeader* Prev;  // in the record list, or in the list of free items
   TItemHeader* Next;
   TItemHeader* Rollback;  // the record before its first cached change
-  int32_t Order;          // record number less the store's offset; 0 = hidden
+  int32_t Order;          // record number less the store's offset; 0 = hidden. See also TRecordNumbers
   int32_t SavedOrder;     // fetch position, once the records were reordered
   uint32_t Serial;        // another one for every record and copy of a store
   TUpdateStatus Status;

@@ -171,23 +171,39 @@ void TMemData::SortItems() {
 void TMemData::MoveItem(int direction) {
   TItemHeader* const item = FCurrentItem;
   if (direction == 0 || !item) return;
+  const auto passes = [&](TItemHeader* other) {
+    const int order = CompareRecords(item->Record(), other->Record());
+    return direction < 0 ? order < 0 : order > 0;
+  };
   // The neighbours between which the item belongs.
   TItemHeader *before = item->Prev, *after = item->Next;
-  if (direction < 0) {
-    while (before && CompareRecords(item->Record(), before->Record()) < 0) before = before->Prev;
-    if (before == item->Prev) return;
-    after = before ? before->Next : FFirstItem;
-  } else {
-    while (after && CompareRecords(item->Record(), after->Record()) > 0) after = after->Next;
-    if (after == item->Next) return;
+  if (FNumbers.InUse()) {
+    after = direction < 0 ? FNumbers.FindEnd(FFirstItem, item, [&](auto* other) { return !passes(other); })
+            : after       ? FNumbers.FindEnd(after, nullptr, passes)
+                          : nullptr;
+    if (after == item || after == item->Next) return;
     before = after ? after->Prev : FLastItem;
+  } else {
+    int steps = 0;
+    if (direction < 0) {
+      for (; before && passes(before); before = before->Prev) ++steps;
+      after = before ? before->Next : FFirstItem;
+    } else {
+      for (; after && passes(after); after = after->Next) ++steps;
+      before = after ? after->Prev : FLastItem;
+    }
+    if (steps == 0) return;
+    CountWalk(steps);
   }
+  const bool numbered = FNumbers.InUse(), shown = numbered && FNumbers.IsShown(item);
+  if (numbered) FNumbers.Remove(item);
   (item->Prev ? item->Prev->Next : FFirstItem) = item->Next;
   (item->Next ? item->Next->Prev : FLastItem) = item->Prev;
   item->Prev = before;
   item->Next = after;
   (before ? before->Next : FFirstItem) = item;
   (after ? after->Prev : FLastItem) = item;
+  if (numbered) FNumbers.Insert(item, shown);
 }
 
 }  // namespace tervak

@@ -178,11 +178,13 @@ std::optional<AnsiString> TConsole::ReadBytes(const TBeforeRead& beforeRead) {
 
 std::optional<AnsiString> TConsole::EditLine(StringView prompt) {
   Flush();
-  if (!FEditor)
-    FEditor = std::make_unique<TLineEditor>([this](const TBeforeRead& beforeRead) {
+  if (!FEditor) {
+    const auto nextByte = [this](const TBeforeRead& beforeRead) {
       const bool more = FInPosition < FIn.size() || Fill(beforeRead);
       return more ? static_cast<uint8_t>(FIn[FInPosition++]) : -1;
-    });
+    };
+    FEditor = std::make_unique<TLineEditor>(nextByte, [this] { return AnsiView(FIn).substr(FInPosition); });
+  }
   auto line = FEditor->ReadLine(WideToAnsi(prompt));
   if (!line) WriteLine();  // what comes next begins on a line of its own
   return line;

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <optional>
+#include <string>
 
 #include "tervak/runtime/types.h"
 
@@ -20,7 +21,10 @@ class TLineEditor {
   using TBeforeRead = std::function<void(bool interrupted)>;
   using TNextByte = std::function<int(const TBeforeRead&)>;
 
-  explicit TLineEditor(TNextByte nextByte);
+  // What has been read of it, but not been taken yet.
+  using TWaitingBytes = std::function<AnsiView()>;
+
+  TLineEditor(TNextByte nextByte, TWaitingBytes waitingBytes);
   ~TLineEditor();
   TLineEditor(const TLineEditor&) = delete;
   TLineEditor& operator=(const TLineEditor&) = delete;
@@ -32,11 +36,20 @@ class TLineEditor {
 
  private:
   static int GetChar(editline* editor, wchar_t* into);
+  static unsigned char InsertPasted(editline* editor, int key);
   static char* GetPrompt(editline* editor);
 
+  bool NextChar(wchar_t& into);
+  bool TakePasted();
+
   TNextByte FNextByte;
+  TWaitingBytes FWaitingBytes;
   TBeforeRead FBeforeRead;
   AnsiString FPrompt;
+  std::wstring FPasted;  // to be inserted at once
+  // The last character given to the editor, and where the line and its cursor ended before it took it.
+  wchar_t FGiven = 0;
+  ptrdiff_t FCursor = 0, FLength = 0;
   termios FModes = {};  // while a line is edited
   editline* FEditor;
   ::history* FHistory;

@@ -83,5 +83,19 @@ TEST_F(RecordSortTest, ChangedRecordsMove) {
   EXPECT_EQ(Ids(), "723450146");  // what came after the fetch stands at the end
 }
 
+TEST_F(RecordSortTest, HiddenRecordsStayHiddenWhenOthersMoveAfterASearch) {
+  FStore.OnFilterRecord = [this](uint8_t* record) {
+    return FStore.GetFieldAsVariant(FStore.Fields()[0], record).ToInt32() % 2 == 1;
+  };
+  FStore.SetIndexFieldNames(u"ID");
+  FStore.FilterUpdated();
+  FStore.SetRecordNo(1);
+  FStore.BeginFindRecord();
+  FStore.GetNextRecord(nullptr);  // past a hidden one
+  FStore.EndFindRecord();
+  FStore.Edit(0, 9);
+  EXPECT_EQ(Ids(), "159");
+}
+
 }  // namespace
 }  // namespace tervak

@@ -73,6 +73,11 @@ TEST(Program, LinesTypedAtATerminal) {
   EXPECT_THAT(terminal.Type(pasted, "n1 "), HasSubstr("0 row created."));
   EXPECT_THAT(terminal.Type("select 'm' || count(*) from t where s = 'é日\t';\n", "m1 "), HasSubstr("\nm1 "));
 
+  AnsiString text;
+  for (int i = 0; i < 1000; ++i) text += "a\té";
+  terminal.Type(") from dual;\x01", ";");  // Ctrl+A: the rest goes in front of it
+  EXPECT_THAT(terminal.Type("select 'p' || length('" + text + "'\n", "p3000 "), HasSubstr("\np3000 "));
+
   terminal.Type("connect scott@" + server.Address() + ";\n", "Password: ");
   EXPECT_THAT(terminal.Type("tiger\n", prompt), Not(HasSubstr("tiger")));
   terminal.Type("select 'first' from dual;\nconnect scott/tiger@" + server.Address() + ";\n",
