@@ -231,7 +231,7 @@ bool TDADataSetUpdater::PerformSQL(const String& sql, TStatementTypes types) {
     TCRCommand& command = *request.Rows->Command();
     if (command.SQLType == stUndetected) command.ParseSQLType();
     const bool isChange = command.SQLType >= stInsert && command.SQLType <= stUpdateReturning;
-    Collect(request, params, request.Rows->SQL().Text(), isChange && FDADataSet.Options.StrictUpdate);
+    Collect(request, params, request.Rows->SQL().Text(), isChange);
     return true;
   }
 
@@ -452,7 +452,7 @@ bool TDADataSetUpdater::NeedFlushBatch() {
 }
 
 void TDADataSetUpdater::Collect(const TRequest& request, TDAParams& params, const String& text,
-                                bool isChecked) {
+                                bool isChange) {
   if (!FBatchParams) FBatchParams = FDADataSet.Statement().CreateParams();
   TRecBookmark record;
   RecordSet().GetBookmark(record);
@@ -463,7 +463,8 @@ void TDADataSetUpdater::Collect(const TRequest& request, TDAParams& params, cons
     FBatchParams->Add()->Assign(params[i]);
   }
   Separated(FBatchText, u"\r\n") += TrimRight(text) + u";";
-  if (isChecked) FBatchText += GetBatchCheck();
+  if (isChange && FDADataSet.Options.StrictUpdate) FBatchText += GetBatchCheck();
+  FBatchOnlyChangesRows &= isChange;
   ++FBatchCount;
 }
 
@@ -473,6 +474,7 @@ void TDADataSetUpdater::FlushBatch() {
     FBatchParams.reset();
     FBatchReturns.clear();
     FBatchCount = 0;
+    FBatchOnlyChangesRows = true;
   });
   if (FBatchCount > 0) PerformSQL({}, T::stBatchUpdate);
 }

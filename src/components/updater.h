@@ -80,6 +80,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   virtual String GetBatchCheck() const { return {}; }
   // When the statement gave it.
   virtual std::optional<Variant> GetIdentityValue(TRequest&) { return std::nullopt; }
+  bool BatchOnlyChangesRows() const { return FBatchOnlyChangesRows; }  // its statements may be the user's
   bool NeedReturnParams() const;
   void SetIdentityField(const Variant& value);
   uint8_t* ChangedRecord() const;  // that is being posted or applied; null when there is none
@@ -122,7 +123,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void Write(TStatementType type);
   void WriteBehindLock(TStatementType type);
   void RefreshAfterPost();
-  void Collect(const TRequest& request, TDAParams& params, const String& text, bool isChecked);
+  void Collect(const TRequest& request, TDAParams& params, const String& text, bool isChange);
 
   // --- Values from the database
   bool TakesParams(const TRequest& request) const;
@@ -169,6 +170,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   };
   std::vector<TBatchReturn> FBatchReturns;
   int FBatchCount = 0;
+  bool FBatchOnlyChangesRows = true;
   bool FMayLeave = false, FHasLeft = false;
 };
 

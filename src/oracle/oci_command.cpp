@@ -195,9 +195,11 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool isQuery = FSQLType == scSelect;
   TOCIConnection& connection = Connection();
   const bool autoCommit = !isQuery && FAutoCommit && connection.GetAutoCommit();
-  // What comes back may not fit: then nothing must have happened, so the commit waits for it.
+  // What comes back may not fit: then nothing must have happened, so the commit waits for it. A locator that is only
+  // returned to be written to always fits.
   bool givesBack = false;
-  for (int i = 0; i < Params.Count(); ++i) givesBack |= Param(i).IsOutput() || Param(i).IsReturned;
+  for (int i = 0; i < Params.Count(); ++i)
+    givesBack |= Param(i).IsOutput() || (Param(i).IsReturned && !IsOraLob(Param(i).GetDataType()));
   bool writesLobsAfter = false;
   WithValues([&] { writesLobsAfter = PrepareLobParams(); });
   const bool commitOnSuccess = !writesLobsAfter && autoCommit && !givesBack;
@@ -214,7 +216,8 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool toSavepoint = undo && (!autoCommit || inTransaction || connection.HasOpenWork());
   if (toSavepoint) transaction.Savepoint(kBeforeStatement);
   std::optional<TTransactionWatch> watch;
-  if (!IsInternal && (FSQLType == scBlock || FSQLType == scUnknown)) watch.emplace(connection, FinalSQL);
+  if (!IsInternal && !OnlyChangesRows && (FSQLType == scBlock || FSQLType == scUnknown))
+    watch.emplace(connection, FinalSQL);
   FRowsProcessed = 0;
   try {
     if (isQuery)

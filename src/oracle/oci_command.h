@@ -83,8 +83,9 @@ class TOCICommand : public TCRCommand {
   const TOCICommandOptions& Options() const { return FOptions; }
   int GetSQLType() const { return FLastSQLType; }        // outlives the statement
   TOCIChangeNotification* ChangeNotification = nullptr;  // not owned; hears of changes to what a query gave
-  bool IsInternal = false;  // for the connection's own statements, which leave nothing to commit
-  String GetRowId();        // of the row that the last execution touched
+  bool IsInternal = false;       // for the connection's own statements, which leave nothing to commit
+  bool OnlyChangesRows = false;  // a block of INSERT, UPDATE and DELETE, which cannot end the transaction
+  String GetRowId();             // of the row that the last execution touched
   TOraParamDesc& Param(int index) const { return static_cast<TOraParamDesc&>(Params[index]); }
 
   // --- For the record set

@@ -90,6 +90,9 @@ void TOraDataSetUpdater::Execute(TRequest& request) {
       lob->CheckValue();
     }
   }
+  if (auto* const block =
+          request.Types.Has(TStatementType::stBatchUpdate) ? dynamic_cast<TOCICommand*>(command) : nullptr)
+    block->OnlyChangesRows = BatchOnlyChangesRows();
   TDADataSetUpdater::Execute(request);
 }
 

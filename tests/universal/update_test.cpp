@@ -103,11 +103,18 @@ TEST_F(TUpdateTest, LobsFollowTheirLocators) {
   OpenTable(u"id number(4) primary key, c clob, b blob",
             {"1, 'old text', null", "2, null, hextoraw('0102')"});
   Query.Edit();
-  Set(u"C", u"Größe");
+  Set(u"C", u"Grösse");
   Query.Post();
   EXPECT_EQ(Sent("UPDATE"),
             (std::vector<std::string>{
                 "UPDATE T\nSET\n  C=EMPTY_CLOB()\nWHERE\n  ID = :Old_ID\nRETURNING\n  C\nINTO\n  :C"}));
+  Connection.StartTransaction();
+  Server->TakeStatements();
+  Query.Edit();
+  Set(u"C", u"Größe");
+  Query.Post();
+  EXPECT_EQ(Server->TakeStatements().size(), 2u) << "the change, and the LOB's new length";
+  Connection.Commit();
   Query.Next();
   Query.Edit();
   Set(u"B", Variant::Null());
@@ -307,9 +314,12 @@ TEST_F(TUpdateTest, AStatementMayEndTheTransactionOfCachedUpdates) {
   Connection.Disconnect();
   Connection.SetAutoCommit(false);
   Query.Open();
-  Server->TakeStatements();
-  EXPECT_FALSE(run(u"savepoint s"));
-  EXPECT_EQ(Sent("begin  :result").size(), 0) << "to post needs no further call";
+  for (const int batchSize : {2, 1}) {
+    Query.Options.UpdateBatchSize = batchSize;
+    Server->TakeStatements();
+    EXPECT_FALSE(run(u"savepoint s"));
+    EXPECT_EQ(Sent("begin  :result").size(), 0) << "to post needs no further call";
+  }
   Query.UpdateSQL(TStatementType::stInsert)->SetText(u"begin insert into t values (:id, null); keep; end;");
   EXPECT_TRUE(run(u"savepoint s"));
 }
