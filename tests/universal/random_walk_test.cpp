@@ -33,10 +33,6 @@ class TRandomWalkTest : public TUniversalTest {
     TPlan plan = {};
     for (const auto& setting : WalkSettings)
       plan.Settings.*setting.Value = static_cast<int>(random() % static_cast<unsigned>(setting.Count));
-    if (plan.Settings.Cached && !kLastingLocks) plan.Settings.Lock = lmNone;
-    if (plan.Settings.Returning && !kFreshKept) plan.Settings.KeepsCalculated = false;
-    if (plan.Settings.Key == 3 && !kReadByRowId)
-      plan.Settings.Lock = plan.Settings.ReadBefore = plan.Settings.ReadAfter = 0;
     for (int i = 0; i < 40; ++i) plan.Steps.push_back({deeds(random), static_cast<unsigned>(random())});
     return plan;
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "tervak/runtime/hex.h"
+
 namespace tervak {
 
 namespace {
@@ -38,6 +40,17 @@ struct {
               std::pair(b.at(u"STATE"), StrToInt(b.at(u"ID")));
      }},
 };
+
+bool IsLarge(const String& column) {
+  return std::ranges::find(kLargeColumns, column) != std::end(kLargeColumns);
+}
+
+String Literal(const String& column, const String& value) {
+  const std::string bytes = ToUtf8(value);
+  const String text =
+      column == u"PICTURE" ? BinToHex({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}) : value;
+  return u"'" + text + u"'";
+}
 
 void Check(bool condition, const std::string& otherwise) {
   if (!condition) throw TWalkFault(otherwise);
@@ -78,29 +91,42 @@ void Compare(const TTable& present, const TTable& wanted) {
         throw TWalkFault("there is " + Told(a) + " in place of " + Told(b));
 }
 
+constexpr int kBatchSize = 3;
+
+// In a live block values come from the server at any time, so that all of them have to come at once.
+TWalkSettings Possible(TWalkSettings settings) {
+  if (settings.Key == 3) settings.Batches = false;  // which tell no ROWIDs of new rows
+  if (settings.Smart == 2) settings.ReadAfter = true, settings.Returning = settings.Batches = false;
+  return settings;
+}
+
+constexpr const char16_t* Columns[] = {u"ID", u"CODE", u"NAME", u"N", u"STATE", u"NOTE", u"PICTURE"};
+
 }  // namespace
 
-static constexpr const char16_t* Columns[] = {u"ID", u"CODE", u"NAME", u"N", u"STATE", u"NOTE"};
-
 TWalk::TWalk(TUniConnection& connection, TUniConnection& other, const TWalkSettings& settings)
-    : FConnection(connection), FOther(other), FSettings(settings) {
+    : FConnection(connection), FOther(other), FSettings(Possible(settings)) {
   FModel.Keys = KeyTable[FSettings.Key].Columns;
   FModel.IsCached = FSettings.Cached;
-  FModel.ReadBack = FSettings.Returning   ? TWalkModel::kSmall
-                    : FSettings.ReadAfter ? TWalkModel::kAll
-                                          : TWalkModel::kNone;
+  const bool batches = FSettings.Cached && FSettings.Batches;
+  const bool reads = (FSettings.ReadAfter && !batches) && (!FSettings.Returning || FSettings.FullRefresh);
+  FModel.ReadBack = reads ? TWalkModel::kAll : FSettings.Returning ? TWalkModel::kSmall : TWalkModel::kNone;
+  if (batches) FModel.BatchSize = kBatchSize;
   FOther.ExecuteSQL(
       u"create table walk (id number(6), code char(3) not null, name varchar2(10) not null,"
-      u" n number(6) check (n <> 13), state varchar2(5) default 'open', note clob" +
+      u" n number(6) check (n <> 13), state varchar2(5) default 'open', note clob, picture blob" +
       String(KeyTable[FSettings.Key].Constraint) + u")");
   FOther.ExecuteSQL(u"create table walk_lines (id number(6) primary key, walk number(6), text varchar2(10))");
   for (int id = 1; id <= 6; ++id) {
-    const TRow& row =
-        FModel.Stored[id] = {{u"ID", IntToStr(id)}, {u"CODE", id % 2 && kBlankCodes ? u" " : u"a"},
-                             {u"NAME", Fresh()},    {u"N", id % 3 ? Fresh() : String()},
-                             {u"STATE", u"open"},   {u"NOTE", id % 3 ? u"text" : u""}};
+    const TRow& row = FModel.Stored[id] = {{u"ID", IntToStr(id)},
+                                           {u"CODE", id % 2 ? u" " : u"a"},
+                                           {u"NAME", Fresh()},
+                                           {u"N", id % 3 ? Fresh() : String()},
+                                           {u"STATE", u"open"},
+                                           {u"NOTE", id % 3 ? u"text" : u""},
+                                           {u"PICTURE", id % 2 ? u"1" : u""}};
     String values;
-    for (const char16_t* column : Columns) Separated(values) += u"'" + row.at(column) + u"'";
+    for (const char16_t* column : Columns) Separated(values) += Literal(column, row.at(column));
     FOther.ExecuteSQL(u"insert into walk values (" + values + u")");
   }
   Open();
@@ -118,6 +144,10 @@ void TWalk::Open() {
       (FSettings.ReadBefore ? roBeforeEdit : 0) | (FSettings.ReadAfter ? roAfterInsert | roAfterUpdate : 0);
   FData->DMLRefresh = FSettings.Returning;
   FData->CacheCalcFields = FSettings.KeepsCalculated;
+  FData->Options.SetFullRefresh(FSettings.FullRefresh);
+  FData->Options.UpdateBatchSize = FSettings.Batches ? kBatchSize : 1;
+  FData->SmartFetch.SetLiveBlock(IsLive());
+  FData->SmartFetch.SetEnabled(FSettings.Smart);
   FData->SetFetchRows(FSettings.FewAtOnce ? 2 : 25);
   FData->SetSQL(KeyTable[FSettings.Key].Query);
   FData->FieldDefs.Update();
@@ -143,11 +173,17 @@ void TWalk::Open() {
   }
   FData->Open();
   FLines->Open();
-  FModel.Open();
   FFiltered = false;
   FOrder = 0;
   FPlace.clear();
+  Opened();
+}
+
+void TWalk::Opened() {
+  FModel.Open();
   FDraft.reset();
+  FPlaceId = 0;
+  if (FSettings.Smart) Look();  // what others do from now on is not read
 }
 
 // --- What the dataset shows
@@ -183,7 +219,7 @@ void TWalk::Look() {
   for (const auto& [id, record] : FModel.Records)
     if (IsShown(record)) wanted[id] = *record.Shown;
   Compare(shown, wanted);
-  if (!place.empty()) FData->GotoBookmark(place);
+  if (FData->BookmarkValid(place)) FData->GotoBookmark(place);  // else a refresh has put it behind the filter
 }
 
 // --- Operations
@@ -208,7 +244,7 @@ bool TWalk::TakeLocked(int id) {
   if (FSettings.ReadBefore) return true;
   if (FSettings.Check == cmException) {
     TRow known = *record.Known;
-    known[u"NOTE"] = stored->at(u"NOTE");  // large values are not compared
+    for (const auto* large : kLargeColumns) known[large] = stored->at(large);  // they are not compared
     return known == *stored;
   }
   return true;
@@ -219,7 +255,6 @@ bool TWalk::PostDraft() {
   const TDraft draft = *FDraft;
   const bool locks = FSettings.Lock == lmOptimistic && !FSettings.Cached && !draft.IsNew;
   if ((locks && !TakeLocked(draft.Id)) || !FModel.Post(draft.Id, draft.Row)) {
-    if (!kLastingLocks) FModel.Records[draft.Id].IsLocked = false;
     return false;
   }
   if (locks && FSettings.Check == cmRefresh && !FSettings.ReadBefore)
@@ -277,18 +312,18 @@ void TWalk::Insert() {
 }
 
 String TWalk::NewValue(const String& column) {
-  if (column == u"CODE")
-    return std::vector<String>{u"a", u"b", u" "}[static_cast<size_t>(Below(kBlankCodes ? 3 : 2))];
+  if (column == u"CODE") return std::vector<String>{u"a", u"b", u" "}[static_cast<size_t>(Below(3))];
   if (column == u"NAME") return Fresh();
   if (column == u"N" && Below(5) == 0) return TWalkModel::kForbidden;
   if (Below(4) == 0) return {};
-  return column == u"NOTE" && Below(4) == 0 ? String(5000, u'.') + Fresh() : Fresh();
+  return IsLarge(column) && Below(4) == 0 ? String(5000, u'.') + Fresh() : Fresh();
 }
 
 void TWalk::Set() {
-  const String column = std::vector<String>{u"CODE", u"NAME", u"N", u"NOTE"}[static_cast<size_t>(Below(4))];
+  const String column =
+      std::vector<String>{u"CODE", u"NAME", u"N", u"NOTE", u"PICTURE"}[static_cast<size_t>(Below(5))];
   String value = NewValue(column);
-  if (column == u"NOTE" && !FDraft->IsNew && value == FModel.Records[FDraft->Id].Shown->at(column))
+  if (IsLarge(column) && !FDraft->IsNew && value == FModel.Records[FDraft->Id].Shown->at(column))
     value = Fresh();  // a large value that was touched is sent
   Tell(ToUtf8(column) + "=" + Told(value));
   FDraft->Row[column] = value;
@@ -307,13 +342,15 @@ void TWalk::Delete() {
   const TWalkRecord& record = FModel.Records[id];
   const bool locks = FSettings.Lock == lmPessimistic ? !record.IsPending
                                                      : FSettings.Lock == lmOptimistic && !FSettings.Cached;
-  const bool accepted = (!locks || TakeLocked(id)) && FModel.Post(id, {});
+  const bool isFree = !locks || TakeLocked(id);
+  if (isFree && locks && FSettings.Cached && FSettings.Check == cmRefresh && !FSettings.ReadBefore)
+    FModel.Take(id, *FModel.Find(record.Known));
+  const bool accepted = isFree && FModel.Post(id, {});
   Expect(accepted, [&] { FData->Delete(); });
   if (accepted && locks && FSettings.Cached) FModel.Records[id].IsLocked = true;
 }
 
 void TWalk::RefreshRecord() {
-  if (!kReadByRowId && HasRowIds()) return;
   const int id = Id();
   const TRow* const stored = FModel.Find(FModel.Records[id].Known);
   Expect(stored, [&] { FData->RefreshRecord(); });
@@ -323,14 +360,16 @@ void TWalk::RefreshRecord() {
 void TWalk::Refresh() {
   const bool accepted = !FModel.HasPending();
   Expect(accepted, [&] { FData->Refresh(); });
-  if (!accepted) return;
-  FModel.Open();
-  FPlace.clear();
+  if (accepted) Opened();
 }
 
-// The dataset goes as it stands, in the middle of an edit, too.
+// The dataset closes or goes as it stands, in the middle of an edit, too.
 void TWalk::Reopen() {
-  if (!kLastingLocks && FModel.HasLocked()) return;
+  if (Below(2)) {
+    FData->Close();
+    FData->Open();
+    return Opened();
+  }
   FLines.reset();
   FData.reset();
   Open();
@@ -359,10 +398,17 @@ void TWalk::Lookup() {
 void TWalk::TakeBookmark() {
   FPlace = FData->GetBookmark();
   FPlaceId = Id();
+  FPlaceNumber = FData->GetRecNo();
 }
 
 void TWalk::GotoBookmark() {
   if (FPlace.empty()) return;
+  if (!FPlaceId) {  // from before the dataset was filled again
+    if (!FData->BookmarkValid(FPlace)) return;
+    FData->GotoBookmark(FPlace);
+    return Check(FData->GetRecNo() == FPlaceNumber,
+                 "the bookmark leads to number " + std::to_string(FData->GetRecNo()));
+  }
   const bool exists = FindShown(FPlaceId);
   Check(FData->BookmarkValid(FPlace) == exists, "the bookmark's validity is " + std::to_string(!exists));
   if (!exists) return;
@@ -384,6 +430,7 @@ void TWalk::Filter() {
 }
 
 void TWalk::Sort() {
+  if (IsLive()) return;  // which cannot be sorted
   FOrder = Below(3);
   FData->SetIndexFieldNames(OrderTable[FOrder].Fields);
 }
@@ -393,6 +440,8 @@ void TWalk::Sort() {
 void TWalk::ApplyUpdates() {
   if (!FSettings.Cached) return;
   if (!Leave([&] { FData->CheckBrowseMode(); })) return;
+  // Whether a rollback makes such a record pending again depends on what else the transaction did.
+  if (FModel.InTransaction() && FModel.HasPendingWithoutChange()) return;
   const bool accepted = FModel.ApplyAll();
   Expect(accepted, [&] { FData->ApplyUpdates(); });
   if (!accepted || FModel.InTransaction()) return;
@@ -413,8 +462,9 @@ void TWalk::RevertRecord() {
   const int id = Id();
   Tell(std::to_string(id));
   FData->RevertRecord();
-  if (!FDraft || !FDraft->IsNew) FModel.Revert(id);
+  const bool isNew = FDraft && FDraft->IsNew;
   if (FDraft) DropDraft();
+  if (!isNew) FModel.Revert(id);
 }
 
 void TWalk::BeginTransaction() {
@@ -430,7 +480,7 @@ void TWalk::Commit() {
 }
 
 void TWalk::Rollback() {
-  if (!FModel.InTransaction() || !FData->IsAllFetched() || HasRowIds()) return;
+  if (!FModel.InTransaction() || !FData->IsAllFetched() || HasRowIds() || IsLive()) return;
   FConnection.Rollback();
   FModel.Rollback();
   FLines->Refresh();
@@ -441,13 +491,14 @@ void TWalk::Rollback() {
 void TWalk::ChangeElsewhere() {
   const int id = 1 + Below(6);
   const bool updates = HasRowIds() || Below(5);
-  if (!FModel.Stored.contains(id) || FModel.InTransaction()) return;
+  if (!FModel.Stored.contains(id) || FModel.InTransaction() || IsLive()) return;
   if (!FData->IsAllFetched()) return;  // until then the stand-in server shows the session what it had
   TRow& row = FModel.Stored[id];
   const String column =
-      std::vector<String>{u"STATE", u"N", u"NOTE"}[static_cast<size_t>(Below(kNotesElsewhere ? 3 : 2))];
+      std::vector<String>{u"STATE", u"N", u"NOTE", u"PICTURE"}[static_cast<size_t>(Below(4))];
   const String value = column == u"STATE" ? (Below(2) ? u"open" : u"done") : Below(3) ? Fresh() : String();
-  const String text = updates ? u"update walk set " + column + u" = '" + value + u"'" : u"delete from walk";
+  const String text =
+      updates ? u"update walk set " + column + u" = " + Literal(column, value) : u"delete from walk";
   const String where = u" where id = " + IntToStr(id);
   Tell(ToUtf8(text + where));
   std::string error;
@@ -467,7 +518,7 @@ void TWalk::ChangeElsewhere() {
 }
 
 void TWalk::AddLine() {
-  if (FData->IsEmpty() || (FDraft && FDraft->IsNew) || (!kLastingLocks && FModel.HasLocked())) return;
+  if (FData->IsEmpty() || (FDraft && FDraft->IsNew)) return;
   const int master = Id(), id = ++FLast;
   const String text = Fresh();
   FLines->Append();
@@ -478,7 +529,7 @@ void TWalk::AddLine() {
 }
 
 void TWalk::ChangeLine() {
-  if (FData->IsEmpty() || (FDraft && FDraft->IsNew) || (!kLastingLocks && FModel.HasLocked())) return;
+  if (FData->IsEmpty() || (FDraft && FDraft->IsNew)) return;
   TTable wanted;
   for (const auto& [id, line] : FModel.Lines)
     if (line.at(u"WALK") == IntToStr(Id())) wanted[id] = line;
@@ -553,7 +604,6 @@ void TWalk::Do(const TStep& step) {
 // What is stored is looked at by another session, when all is closed.
 void TWalk::End() {
   FTrace += "\n  end";
-  if (!kLastingLocks && FDraft) Cancel();
   FLines.reset();
   FData.reset();
   if (FModel.InTransaction()) {

@@ -13,16 +13,10 @@
 
 namespace tervak {
 
-// What has known faults is left out until they are mended.
-constexpr bool kBlankCodes = false;      // a CHAR of blanks alone
-constexpr bool kLastingLocks = true;     // with lmPessimistic, of an edit until its end, and of nothing else
-constexpr bool kNotesElsewhere = false;  // other sessions change large values
-constexpr bool kFreshKept = false;       // CacheCalcFields follows values that come back from a post
-constexpr bool kReadByRowId = true;      // records without other keys are locked and read again
-
 // How the dataset is set up. Each value counts from 0, the plainest.
 struct TWalkSettings {
-  int Key, Cached, Lock, Check, ReadBefore, ReadAfter, Returning, FewAtOnce, KeepsCalculated, LinkedByFields;
+  int Key, Cached, Lock, Check, ReadBefore, ReadAfter, Returning, FewAtOnce, KeepsCalculated, LinkedByFields,
+      FullRefresh, Batches, Smart;
 };
 struct TWalkSetting {
   const char* Name;
@@ -40,6 +34,9 @@ constexpr TWalkSetting WalkSettings[] = {
     {"fewAtOnce", &TWalkSettings::FewAtOnce, 2},  // rows that are fetched
     {"keepsCalculated", &TWalkSettings::KeepsCalculated, 2},
     {"linkedByFields", &TWalkSettings::LinkedByFields, 2},  // the lines; else by a parameter
+    {"fullRefresh", &TWalkSettings::FullRefresh, 2},
+    {"batches", &TWalkSettings::Batches, 2},
+    {"smart", &TWalkSettings::Smart, 3},  // SmartFetch; 2: in its live block, which asks again and again
 };
 
 struct TWalkFault : std::runtime_error {
@@ -112,6 +109,7 @@ class TWalk {
   // --- The dataset
   // Rows are found by their ROWIDs. That of a row which others took away may come back with another row.
   bool HasRowIds() const { return FSettings.Key == 3; }
+  bool IsLive() const { return FSettings.Smart == 2; }
   int Id() { return FData->IsEmpty() ? 0 : FData->FieldByName(u"ID").AsInteger(); }
   TRow Row();
   bool IsShown(const TWalkRecord& record) const;
@@ -122,6 +120,7 @@ class TWalk {
   bool PostDraft();
   void DropDraft();
   void Open();
+  void Opened();
 
   TUniConnection &FConnection, &FOther;  // the user's, and another session's
   const TWalkSettings FSettings;
@@ -136,7 +135,7 @@ class TWalk {
   std::optional<TDraft> FDraft;  // the edit that has begun
   std::mt19937 FRandom;
   TBookmark FPlace;
-  int FPlaceId = 0;
+  int FPlaceId = 0, FPlaceNumber = 0;  // the ID is 0 when the number alone counts
   int FFilter = 0, FOrder = 0, FLast = 100;
   bool FFiltered = false;
   std::string FTrace;

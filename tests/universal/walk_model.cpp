@@ -65,7 +65,8 @@ bool TWalkModel::Apply(int id) {
   if (IsCached && InTransaction() && !record.KnownBefore) record.KnownBefore = record.Known;
   if (ReadBack != kNone && record.Shown && record.Shown != record.Known) {
     TRow row = Stored.at(id);
-    if (ReadBack == kSmall) row[u"NOTE"] = record.Shown->at(u"NOTE");
+    if (ReadBack == kSmall)
+      for (const auto* column : kLargeColumns) row[column] = record.Shown->at(column);
     record.Shown = row;
   }
   record.Known = record.Shown;
@@ -77,11 +78,29 @@ bool TWalkModel::ApplyAll() {
   std::set<std::pair<int, int>> turns;
   for (const auto& [id, record] : Records)
     if (record.IsPending) turns.emplace(record.Turn, id);
-  return std::ranges::all_of(turns, [&](const auto& turn) { return Apply(turn.second); });
+  auto before = std::pair(Stored, Records);
+  size_t count = 0;
+  for (const auto& [turn, id] : turns) {
+    count += Records.at(id).Known != Records.at(id).Shown;
+    if (!Apply(id)) {
+      std::tie(Stored, Records) = before;
+      return false;
+    }
+    if (BatchSize > 1 && count < BatchSize) continue;
+    before = std::pair(Stored, Records);
+    count = 0;
+  }
+  return true;
 }
 
 bool TWalkModel::HasPending() const {
   return std::ranges::any_of(Records, [](const auto& record) { return record.second.IsPending; });
+}
+
+bool TWalkModel::HasPendingWithoutChange() const {
+  return std::ranges::any_of(Records, [](const auto& record) {
+    return record.second.IsPending && record.second.Known == record.second.Shown;
+  });
 }
 
 bool TWalkModel::HasLocked() const {

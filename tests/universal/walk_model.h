@@ -22,6 +22,8 @@ struct TWalkRecord {
   bool IsLocked = false;   // for others, from its edit on
 };
 
+constexpr const char16_t* kLargeColumns[] = {u"NOTE", u"PICTURE"};
+
 class TWalkModel {
  public:
   static constexpr const char16_t* kForbidden = u"13";  // the table refuses it in column N
@@ -30,6 +32,7 @@ class TWalkModel {
   enum TReadBack { kNone, kSmall, kAll };
 
   bool IsCached = false;
+  size_t BatchSize = 1;      // changes that are applied, or refused, together
   std::vector<String> Keys;  // columns by which the dataset finds its rows, beside the ID
   TReadBack ReadBack = kNone;
   TTable Stored;
@@ -47,6 +50,7 @@ class TWalkModel {
   void Revert(int id);
   bool ApplyAll();  // up to the first one that is refused
   bool HasPending() const;
+  bool HasPendingWithoutChange() const;
   bool HasLocked() const;
   void Settle();  // the dataset forgets the order of what it has applied
 
