@@ -28,6 +28,7 @@ TDADataSetUpdater::TRecordLock TDADataSetUpdater::TakeLock(TStatementTypes state
   const bool isStarted = transaction->StartForLock(!connection.AutoCommit() ||
                                                    (!FDADataSet.AutoCommit() && transaction->HasOpenWork()));
   if (!isStarted) transaction->Savepoint(LockSavepoint());
+  FReadByLock.clear();
   TRecordLock lock;
   lock.Transaction = transaction->Locks().Begin();
   lock.HasSavepoint = !isStarted;

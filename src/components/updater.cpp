@@ -387,6 +387,7 @@ void TDADataSetUpdater::PerformUpdateOrDelete(T type) {
       Write(type);
     } catch (...) {
       UndoLock(lock);
+      if (!isCached) Quietly([&] { ForgetLockedValues(); });
       throw;
     }
     EndLock(std::move(lock));

@@ -133,6 +133,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void TakeBatchParams(TDAParams& params);
   void TakeResult(const TRequest& request);
   void CopyRow(const TRequest& request, uint8_t* record);
+  void ForgetLockedValues();
   void CompareRow(TCustomDADataSet& row);
   void PutObject(TFieldDesc& field, uint8_t* record, TSharedObject* object, bool isNull);
   void RemoveDeleted(TCustomDADataSet& rows);
@@ -159,7 +160,9 @@ class TDADataSetUpdater : public TDataSetUpdater {
     String Text;  // that it has
   };
   std::array<TStatement, StatementTypeCount> FStatements;
-  TRecordLock FLock;         // the newest; its transaction holds those of other cached changes, too
+  TRecordLock FLock;  // the newest; its transaction holds those of other cached changes, too
+  std::vector<TFieldDesc*>
+      FReadByLock;           // fields of the edited record that took their values from the newest lock
   bool FHasWritten = false;  // since the first of them
   String FBatchText;
   Own<TDAParams> FBatchParams;

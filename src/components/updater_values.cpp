@@ -253,7 +253,10 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
     TFieldDesc* const field = isColumn ? Generator().FieldOfColumn(column->Name()) : nullptr;
     if (!field || field->FieldDescKind != fdkData || field->HasParent()) continue;
     if (isPartial && !static_cast<TCRFieldDesc*>(field)->InFirstPart) continue;  // the rest is still to come
-    if (edited && Generator().IsFieldModified(*field, old, edited)) continue;
+    if (edited) {
+      if (Generator().IsFieldModified(*field, old, edited)) continue;
+      FReadByLock.push_back(field);
+    }
     if (field->IsBlob() && column->IsBlob()) {
       PutObject(*field, record, rows.GetFieldObject(column, row), rows.GetNull(column, row));
       data.SetEncrypted(field, record, rows.IsEncrypted(column, row));
@@ -261,6 +264,24 @@ void TDADataSetUpdater::CopyRow(const TRequest& request, uint8_t* record) {
       data.TakeField(field, record, rows, column, row);
     }
   }
+}
+
+// A post was refused, and its lock is gone. What that had read would pass for changes of the user's at the next
+// post, and be written over what others store until then.
+void TDADataSetUpdater::ForgetLockedValues() {
+  uint8_t* const record = ChangedRecord();
+  uint8_t* const old = FDADataSet.GetOldRecBuf();
+  if (FReadByLock.empty() || !record || !old) return;
+  TCRRecordSet& data = RecordSet();
+  for (TFieldDesc* field : std::exchange(FReadByLock, {})) {
+    if (field->IsBlob()) {
+      data.SetNull(field, record, data.GetNull(field, old));
+      data.GetBlob(field, record)->Cancel();
+    } else {
+      data.TakeField(field, record, data, field, old);
+    }
+  }
+  FDADataSet.GetCalcFields(record);
 }
 
 static bool ValuesEqual(const Variant& a, const Variant& b) {

@@ -314,6 +314,54 @@ TEST_F(TRecordLockTest, UpdatesOfOtherDatasetsLeaveTheLock) {
   EXPECT_EQ(Stored(), u"1,6;2,4;3,0");
 }
 
+TEST_F(TRecordLockTest, AChangeThatWasAppliedIsFreeThoughALaterOneIsRefused) {
+  Query.Close();
+  Query.SetCachedUpdates(true);
+  Query.Open();
+  Query.Edit();
+  Set(5);
+  Query.Post();
+  Query.Append();
+  Query.FieldByName(u"ID").SetValue(2);
+  Query.Post();
+  EXPECT_THROW(Query.ApplyUpdates(), EDatabaseError);
+  EXPECT_FALSE(Connection.GetInTransaction());
+  EXPECT_EQ(Stored(), u"1,5;2,0");
+}
+
+TEST_F(TRecordLockTest, ACancelledEditIsFreeThoughAnUnlockedChangeWaits) {
+  Query.Close();
+  Query.SetCachedUpdates(true);
+  Query.Open();
+  Connection.StartTransaction();
+  Query.Edit();
+  Set(5);
+  Query.Post();
+  Connection.Commit();
+  Query.Last();
+  Query.Edit();
+  Query.Cancel();
+  EXPECT_FALSE(Connection.GetInTransaction());
+}
+
+// The values that the lock of a refused post had read are not the user's.
+TEST_F(TRecordLockTest, ARefusedPostLeavesWhatOthersStoreUntilTheNext) {
+  Server->Execute("alter table locked add (t varchar2(5), c clob)");
+  Query.Close();
+  Query.LockMode = lmOptimistic;
+  Query.CheckMode = cmRefresh;
+  Query.Open();
+  Query.Edit();
+  Query.FieldByName(u"ID").SetValue(2);
+  Server->Execute("update locked set t = 'a', c = 'a' where id = 1");
+  EXPECT_THROW(Query.Post(), EDatabaseError);
+  Server->Execute("update locked set t = 'b', c = 'b' where id = 1");
+  Query.FieldByName(u"ID").SetValue(1);
+  Set(1);
+  Query.Post();
+  EXPECT_EQ(Stored(), u"1,1,b,b;2,0,,");
+}
+
 TEST_F(TRecordLockTest, WorkThatDoesNotCommitItselfCanStillBeTakenBack) {
   Query.SetAutoCommit(false);
   Query.Append();
