@@ -403,8 +403,11 @@ void TWalk::TakeBookmark() {
 
 void TWalk::GotoBookmark() {
   if (FPlace.empty()) return;
-  if (!FPlaceId) {  // from before the dataset was filled again
-    if (!FData->BookmarkValid(FPlace)) return;
+  if (!FPlaceId) {                                      // from before the dataset was filled again
+    const bool isThere = FData->BookmarkValid(FPlace);  // which fetches as far as that
+    Check(isThere == (FPlaceNumber <= FData->GetRecordCount()),
+          "the old bookmark's validity is " + std::to_string(isThere));
+    if (!isThere) return;
     FData->GotoBookmark(FPlace);
     return Check(FData->GetRecNo() == FPlaceNumber,
                  "the bookmark leads to number " + std::to_string(FData->GetRecNo()));
