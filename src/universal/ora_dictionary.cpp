@@ -1,6 +1,7 @@
 #include "tervak/universal/ora_dictionary.h"
 
 #include "tervak/components/dataset.h"
+#include "tervak/oracle/oci_connection.h"
 
 namespace tervak {
 
@@ -30,17 +31,13 @@ void ForEachMadeColumn(TCustomDAConnection& connection, const String& owners,
 
 void ForEachIdentity(TCustomDAConnection& connection, const String& owners,
                      const std::function<void(const std::vector<String>&)>& take) {
-  try {
-    ForEachRow(
-        connection,
-        u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.ALL_TAB_IDENTITY_COLS WHERE GENERATION_TYPE = "
-        u"'ALWAYS' AND OWNER IN (" +
-            owners + u")",
-        take);
-  } catch (const EDAError& error) {
-    constexpr int kNoSuchView = 942;  // before 12.1
-    if (error.ErrorCode != kNoSuchView) throw;
-  }
+  const int version = static_cast<TOCIConnection&>(*connection.InternalConnection()).GetOracleVersion();
+  if (version > 0 && version < 12100) return;  // there are none, nor the view
+  ForEachRow(connection,
+             u"SELECT OWNER, TABLE_NAME, COLUMN_NAME FROM SYS.ALL_TAB_IDENTITY_COLS WHERE GENERATION_TYPE = "
+             u"'ALWAYS' AND OWNER IN (" +
+                 owners + u")",
+             take);
 }
 
 String IdentitySql(const String& table, const String& column, StringView kind) {
