@@ -13,8 +13,10 @@
 #include <fstream>
 
 #include "server/server.h"
+#include "tervak/runtime/scoped_value.h"
 #include "tervak/universal/connection.h"
 #include "tervak/universal/dataset.h"
+#include "tervak/universal/ora_dump.h"
 
 namespace tervak {
 namespace {
@@ -139,6 +141,21 @@ void PasteAtPrompt(TWork&, int kilobytes) {  // tabs, and text behind the cursor
   close(terminal);
 }
 
+void DumpLargeValue(TWork& work, int kilobytes) {
+  work.Connection.ExecuteSQL(
+      u"declare v blob; begin delete from documents; "
+      u"insert into documents values (1, empty_blob()) returning b into v; for i in 1 .. " +
+      Digits(kilobytes) +
+      u" loop dbms_lob.writeappend(v, 1024, hextoraw(rpad('41', 2048, '41'))); end loop; end;");
+  const std::string file = "/tmp/tervak_growth_" + std::to_string(getpid());
+  const Finally remove([&] { unlink(file.c_str()); });
+  Made<TOraDump> dump;
+  dump.SetConnection(&work.Connection);
+  dump.TableNames.Add(u"DOCUMENTS");
+  dump.BackupToFile(FromUtf8(file));
+  dump.RestoreFromFile(FromUtf8(file));
+}
+
 const struct TCase {
   const char* Name;
   int Count;
@@ -153,6 +170,7 @@ const struct TCase {
     {"parameters found by name", 1000, FindParameters},
     {"lines added to a statement", 1000, AddLines},
     {"kilobytes of one value sent", 4000, SendLargeValue},
+    {"kilobytes of one value dumped", 4000, DumpLargeValue},
     {"kilobytes pasted at the prompt", 10, PasteAtPrompt},
 };
 
@@ -207,6 +225,7 @@ int Run(const char* wanted) {
         "varchar2(30))");
     server.Execute("create table numbers (id number(9) primary key, name varchar2(10))");
     server.Execute("insert into numbers select level, 'x' from dual connect by level <= 200000");
+    server.Execute("create table documents (id number(9) primary key, b blob)");
     const std::string address = server.Address();
     if (write(ends[1], address.data(), address.size()) < 0) _exit(1);
     char end;
