@@ -188,8 +188,8 @@ bool TDADataSetUpdater::PerformLock() {
 
 // Without auto-commit a rollback may still make them wait again.
 bool TDADataSetUpdater::PerformUnLock() {
-  FLock.Calls
-      .reset();  // going back to the savepoint would make them wait again, even those that changed nothing
+  // Going back to the savepoint would make them wait again, even those that changed nothing.
+  FLock.Calls.reset();
   if (FDADataSet.AutoCommit()) EndCachedLock();
   return true;
 }

@@ -160,10 +160,10 @@ class TDADataSetUpdater : public TDataSetUpdater {
     String Text;  // that it has
   };
   std::array<TStatement, StatementTypeCount> FStatements;
-  TRecordLock FLock;  // the newest; its transaction holds those of other cached changes, too
-  std::vector<TFieldDesc*>
-      FReadByLock;           // fields of the edited record that took their values from the newest lock
+  TRecordLock FLock;         // the newest; its transaction holds those of other cached changes, too
   bool FHasWritten = false;  // since the first of them
+  // Fields of the edited record that took their values from the newest lock.
+  std::vector<TFieldDesc*> FReadByLock;
   String FBatchText;
   Own<TDAParams> FBatchParams;
   struct TBatchReturn {  // a value that the batch gives back

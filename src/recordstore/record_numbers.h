@@ -20,8 +20,8 @@ class TRecordNumbers {
   void GiveBack(TItemHeader* first);  // the items have their numbers as Order again, hidden ones 0
   void Forget();                      // the items are gone
 
-  void Insert(TItemHeader* item,
-              bool shown);         // it is in the list by now, and one of its neighbours is known here
+  // The item is in the list by now, and one of its neighbours is known here.
+  void Insert(TItemHeader* item, bool shown);
   void Remove(TItemHeader* item);  // it is still in the list
   void SetShown(TItemHeader* item, bool shown);
 
