@@ -183,7 +183,7 @@ void TDATransaction::PrepareTransaction(bool checkOnly) {
 }
 
 void TDATransaction::UnPrepareTransaction() {
-  FForLocks = false;
+  FForLocks = FBegunByLock = false;
   FLocks.EndAll();
   if (!FPrepared) return;
   FPrepared = FExplicitlyStarted = false;
@@ -317,10 +317,8 @@ void TDATransaction::RollbackToSavepoint(const String& name) {
 
 void TDATransaction::CloseByDefaultAction(bool force) {
   if (!Active()) return;
-  // What was done beside the locks would have committed itself without them.
-  const bool commits = FForLocks && UsedConnection() && UsedConnection()->AutoCommit();
   try {
-    if (commits || DefaultCloseAction == taCommit)
+    if (FBegunByLock || DefaultCloseAction == taCommit)
       Commit();
     else
       Rollback();
@@ -339,11 +337,12 @@ bool TDATransaction::StartForLock(bool joins) {
     PrepareTransaction(false);
     if (FITransaction->DetectInTransaction(true)) {
       Started();
+      FBegunByLock = true;
       return false;
     }
   }
   StartTransaction();
-  FForLocks = true;
+  FForLocks = FBegunByLock = true;
   return true;
 }
 

@@ -125,6 +125,7 @@ class TDATransaction : public TComponent {
   int FUnfinishedCount = 0;  // implicit uses that ended without a commit
   bool FExplicitlyStarted = false;
   bool FForLocks = false;
+  bool FBegunByLock = false;  // what is done in it would be committed without the lock, too
   bool FAllDisconnectedMode = false;
   bool FPrepared = false;
 };

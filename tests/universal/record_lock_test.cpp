@@ -314,6 +314,26 @@ TEST_F(TRecordLockTest, UpdatesOfOtherDatasetsLeaveTheLock) {
   EXPECT_EQ(Stored(), u"1,6;2,4;3,0");
 }
 
+TEST_F(TRecordLockTest, WhatNobodyHasEndedIsCommittedAtDisconnect) {
+  int value = 0;
+  for (const bool worksBefore : {false, true})
+    for (const TLockMode mode : {lmNone, lmPessimistic, lmOptimistic}) {
+      SCOPED_TRACE(worksBefore);
+      SCOPED_TRACE(int{mode});
+      Connection.SetAutoCommit(false);
+      Query.LockMode = mode;
+      Query.Open();
+      ++value;
+      if (worksBefore) Work(u"update locked set n = " + IntToStr(value) + u" where id = 2");
+      Query.Edit();
+      Set(value);
+      Query.Post();
+      Connection.Disconnect();
+      Connection.SetAutoCommit(true);
+      EXPECT_EQ(Stored(), u"1," + IntToStr(value) + u";2," + (worksBefore ? IntToStr(value) : u"0"));
+    }
+}
+
 TEST_F(TRecordLockTest, AChangeThatWasAppliedIsFreeThoughALaterOneIsRefused) {
   Query.Close();
   Query.SetCachedUpdates(true);
