@@ -312,7 +312,7 @@ void TDADataSetUpdater::CompareRow(TCustomDADataSet& row) {
 
 void TDADataSetUpdater::TakeResult(const TRequest& request) {
   if (request.Rows->IsEmpty()) return;
-  if (!request.Types.Has(T::stRefresh)) {  // a lock
+  if (!request.Types.Has(T::stRefresh) && !request.Types.Has(T::stRefreshQuick)) {  // a lock
     if (FDADataSet.CheckMode == cmNone || FDADataSet.RefreshOptions & roBeforeEdit) return;
     if (FDADataSet.CheckMode == cmException) return CompareRow(*request.Rows);
   }

@@ -488,6 +488,9 @@ TEST_F(TUpdateTest, ReadsRecordsAgain) {
   EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 7);
   Query.RefreshQuick(true);  // drops what is gone
   EXPECT_EQ(Query.GetRecordCount(), 3);
+  Server->Execute("update t set n = 12 where id = 1");
+  Query.RefreshQuick(false);
+  EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 12);
 }
 
 TEST_F(TUpdateTest, AnAppliedRecordMovesToItsPlace) {
