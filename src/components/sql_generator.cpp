@@ -157,11 +157,13 @@ void TDASQLGenerator::GenerateUpdateSQL(const TKeyAndDataFields& fields) {
   GenerateConditions(fields);
 }
 
-// A change that no column takes up must not pass for a saved one.
+// A change that no column takes up must not pass for a saved one. Values of no table, such as marks in a grid, are
+// the application's own.
 void TDASQLGenerator::CheckNothingChanged() {
   for (const TFieldDesc* field : RecordSet().Fields()) {
     const bool isComparable = !field->IsSharedObject() || field->IsBlob();  // cursors are not
-    if (field->FieldDescKind == fdkData && !field->HasParent() && field->HasDataSetField && isComparable &&
+    if (static_cast<const TCRFieldDesc*>(field)->TableInfo && field->FieldDescKind == fdkData &&
+        !field->HasParent() && field->HasDataSetField && isComparable &&
         IsFieldModified(*field, FOldRecBuf, FNewRecBuf))
       DatabaseError(Format(u"Field '%s' is no column of %s that can be written", field->Name(), TableName()),
                     &FDataSet);

@@ -184,7 +184,8 @@ TEST_F(TJoinTest, WhoWritesHimselfMayEditRowsOfNoTable) {
 TEST_F(TJoinTest, ChangesThatGoNowhereAreRefused) {
   Query.Options.SetSetFieldsReadOnly(false);
   Query.SetSQL(
-      u"select a.id, a.name, city, cursor(select 1 from dual) c from a, b where a.b_id = b.id order by 1");
+      u"select 0 as mark, a.id, a.name, city, cursor(select 1 from dual) c from a, b where a.b_id = b.id "
+      u"order by 2");
   Query.Open();
   Query.Edit();
   Query.Post();  // nothing changed
@@ -197,6 +198,10 @@ TEST_F(TJoinTest, ChangesThatGoNowhereAreRefused) {
   Query.Cancel();
   edit(u"NAME");
   EXPECT_EQ(Stored(), u"new,a2;b1Bonn,b2Bern");
+  Query.Edit();
+  Query.FieldByName(u"MARK").SetValue(1);  // of no table, so it is the application's
+  Query.Post();
+  EXPECT_EQ(Query.FieldByName(u"MARK").AsInteger(), 1);
 }
 
 }  // namespace
