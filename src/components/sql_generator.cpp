@@ -97,6 +97,7 @@ String TDASQLGenerator::GenerateSQL(T type, TDAParamsInfo& params, bool modified
   FParts = {};
   FType = type;
   FParams = &params;
+  FPlaces.clear();
   FIndex = index;
   FModifiedFieldsOnly = modifiedFieldsOnly;
   FOldRecBuf = FDataSet.GetOldRecBuf();
@@ -333,6 +334,7 @@ String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records,
   FAliased = false;
   params.clear();
   FParams = &params;
+  FPlaces.clear();
   FType = T::stRefreshQuick;
   const TKeyAndDataFields keys{RecordSet().GetKeyFieldDescs(), {}};
   String conditions;
@@ -350,10 +352,10 @@ String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records,
 
 // Statements have one parameter a name, in whatever case.
 bool TDASQLGenerator::IsNameTaken(const String& name, const TDAParamInfo& param) const {
-  return std::any_of(FParams->begin(), FParams->end(), [&](const TDAParamInfo& other) {
-    return AnsiSameText(other.ParamName, name) &&
-           (other.Field != param.Field || other.Old != param.Old || other.ParamType != param.ParamType);
-  });
+  const auto place = FPlaces.find(name);
+  if (place == FPlaces.end()) return false;
+  const TDAParamInfo& other = (*FParams)[place->second];
+  return other.Field != param.Field || other.Old != param.Old || other.ParamType != param.ParamType;
 }
 
 void TDASQLGenerator::AddParam(String& part, TFieldDesc& field, TParamType paramType, bool oldValue) {
@@ -383,9 +385,7 @@ void TDASQLGenerator::AddParam(String& part, TFieldDesc& field, TParamType param
   param.ParamName = name;
   part += SQLInfo().ParamMarker();
   part += quote ? SQLInfo().Quote(name) : name;
-  const bool present = std::any_of(FParams->begin(), FParams->end(),
-                                   [&](const TDAParamInfo& other) { return other.ParamName == name; });
-  if (!present) FParams->push_back(std::move(param));
+  if (FPlaces.emplace(name, FParams->size()).second) FParams->push_back(std::move(param));
 }
 
 // --- Other statements

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tervak/common/keyed_list.h"
 #include "tervak/components/da_types.h"
 #include "tervak/provider/record_set.h"
 
@@ -78,6 +79,7 @@ class TDASQLGenerator : public TObject {
   bool IsNameTaken(const String& name, const TDAParamInfo& param) const;
 
   TDAParamsInfo* FParams = nullptr;
+  std::unordered_map<String, size_t, TNameHash, TNameEqual> FPlaces;  // in them
   bool FAliased = false;  // the last statement reads columns by FieldAlias
 };
 

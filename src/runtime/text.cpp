@@ -352,7 +352,7 @@ int AnsiCompareText(StringView a, StringView b) {
   return p < pEnd ? 1 : q < qEnd ? -1 : 0;
 }
 
-bool AnsiSameText(StringView a, StringView b) { return AnsiCompareText(a, b) == 0; }
+bool AnsiSameText(StringView a, StringView b) { return a.size() == b.size() && AnsiCompareText(a, b) == 0; }
 
 size_t HashText(StringView text) {
   uint64_t hash = 0xCBF29CE484222325u;
