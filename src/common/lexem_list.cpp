@@ -10,7 +10,8 @@ char16_t Upper(char16_t c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
 
 }  // namespace
 
-TLexemList::TLexemList(const TLexemList* base, std::initializer_list<TLexem> lexems) : FItems(lexems) {
+TLexemList::TLexemList(const TLexemList* base, std::initializer_list<TLexem> lexems) {
+  FItems = lexems;
   if (base) FItems.insert(FItems.end(), base->FItems.begin(), base->FItems.end());
   std::sort(FItems.begin(), FItems.end(), [](const TLexem& a, const TLexem& b) {
     return a.Text.size() != b.Text.size() ? a.Text.size() < b.Text.size() : a.Text < b.Text;

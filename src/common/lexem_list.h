@@ -24,8 +24,10 @@ class TLexemList {
 
  private:
   TLexemList(const TLexemList* base, std::initializer_list<TLexem> lexems);
-  std::vector<TLexem> FItems;     // by length, then by text
-  std::vector<uint32_t> FStarts;  // first item of each length; one more at the end
+  // Never freed: global connections may parse when static objects have ended.
+  std::vector<TLexem>& FItems = *new std::vector<TLexem>;  // by length, then by text
+  // The first item of each length; one more at the end.
+  std::vector<uint32_t>& FStarts = *new std::vector<uint32_t>;
 };
 
 }  // namespace tervak

@@ -72,8 +72,8 @@ void TUniProvider::SetObjectProps(TObject& object, const TStrings& options) cons
 // --- The registry
 
 TUniProviders& TUniProviders::Get() {
-  static TUniProviders providers;
-  return providers;
+  static auto* providers = new TUniProviders;  // global connections may end later than static objects
+  return *providers;
 }
 
 TUniProviders::TUniProviders() { RegisterProvider(New<TOracleUniProvider>()); }

@@ -5,8 +5,10 @@
 #include "tervak/universal/connection.h"
 #include "tervak/universal/dataset.h"
 
+static tervak::Made<tervak::TUniConnection> connection;
+
 int main(int, char** arguments) {
-  tervak::Made<tervak::TUniConnection> connection;
+  connection.SetPooling(true);
   connection.SetProviderName(u"Oracle");
   connection.SpecificOptions.SetValue(u"Direct", u"True");
   connection.SetServer(tervak::FromUtf8(arguments[1]));
