@@ -23,6 +23,7 @@ function(tervak_library name)
     target_include_directories(${target} PUBLIC ${include_dir})
   else()
     target_include_directories(${target} SYSTEM PUBLIC ${include_dir})  # their warnings are not for its users
+    set_target_properties(${target} PROPERTIES POSITION_INDEPENDENT_CODE ON)  # for its users' shared libraries
   endif()
   target_compile_features(${target} PUBLIC cxx_std_20)
   list(TRANSFORM ARG_DEPENDS PREPEND tervak::)
