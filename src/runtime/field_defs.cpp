@@ -4,6 +4,8 @@
 
 namespace tervak {
 
+TFieldDefs::TFieldDefs(TDataSet* dataSet, TFieldDef* parent) : FDataSet(dataSet), FParent(parent) {}
+
 TFieldDef& TFieldDefs::Add(String name, TFieldType type, int size, bool required, int fieldNo) {
   TFieldDef& def = *FItems.emplace_back(std::make_unique<TFieldDef>(FDataSet, FParent));
   def.Name = std::move(name);

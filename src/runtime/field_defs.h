@@ -22,7 +22,7 @@ enum TFieldAttribute : uint8_t {  // flags
 
 class TFieldDefs {
  public:
-  explicit TFieldDefs(TDataSet* dataSet, TFieldDef* parent = nullptr) : FDataSet(dataSet), FParent(parent) {}
+  explicit TFieldDefs(TDataSet* dataSet, TFieldDef* parent = nullptr);
   TFieldDefs(const TFieldDefs&) = delete;
   TFieldDefs& operator=(const TFieldDefs&) = delete;
 
