@@ -52,8 +52,10 @@ class Variant {
   Variant(uint16_t v) : FType(varWord), FValue(int64_t{v}) {}
   Variant(int32_t v) : FType(varInteger), FValue(int64_t{v}) {}
   Variant(uint32_t v) : FType(varLongWord), FValue(int64_t{v}) {}
-  Variant(int64_t v) : FType(varInt64), FValue(v) {}
-  Variant(uint64_t v) : FType(varUInt64), FValue(static_cast<int64_t>(v)) {}
+  Variant(long v) : FType(varInt64), FValue(int64_t{v}) {}
+  Variant(unsigned long v) : FType(varUInt64), FValue(static_cast<int64_t>(v)) {}
+  Variant(long long v) : FType(varInt64), FValue(int64_t{v}) {}
+  Variant(unsigned long long v) : FType(varUInt64), FValue(static_cast<int64_t>(v)) {}
   Variant(float v) : FType(varSingle), FValue(double{v}) {}
   Variant(double v) : FType(varDouble), FValue(v) {}
   Variant(Currency v) : FType(varCurrency), FValue(v.Scaled) {}
@@ -67,6 +69,12 @@ class Variant {
   Variant(Array v) : FType(varVariantArray), FValue(std::move(v)) {}
   template <class T>
   Variant(Ref<T> v) : FType(varObject), FValue(Ref<TSharedObject>(std::move(v))) {}
+  // A letter must not become its number.
+  Variant(char) = delete;
+  Variant(wchar_t) = delete;
+  Variant(char8_t) = delete;
+  Variant(char16_t) = delete;
+  Variant(char32_t) = delete;
   Variant(const void*) = delete;  // a stray pointer must not become a Boolean
   static Variant Null();
   static Variant Date(TDateTime value);

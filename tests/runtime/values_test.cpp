@@ -157,6 +157,8 @@ TEST(Dates, Texts) {
 }
 
 TEST(Variants, Conversions) {
+  static_assert(!std::is_constructible_v<Variant, char> && !std::is_constructible_v<Variant, char16_t>);
+  EXPECT_EQ(Variant(7788LL), Variant(7788ULL));
   EXPECT_EQ(Variant().ToInt32(), 0);
   EXPECT_TRUE(Variant::Null().ToString().empty());
   EXPECT_THROW(Variant::Null().ToInt32(), EVariantError);
