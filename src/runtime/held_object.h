@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <new>
 
 #include "tervak/runtime/object.h"
@@ -15,10 +16,11 @@ class THeldObject : public TObject {
    public:
     explicit InUse(THeldObject& object) : InUse(&object) {}
     explicit InUse(THeldObject* object) : FObject(object) {  // null: holds nothing
-      if (FObject) ++FObject->FUses;
+      if (FObject) FObject->FUses.fetch_add(1, std::memory_order_relaxed);
     }
     ~InUse() {
-      if (FObject && --FObject->FUses == 0 && FObject->FFreed) FObject->DeleteLater();
+      if (FObject && FObject->FUses.fetch_sub(1, std::memory_order_acq_rel) == kFreed + 1)
+        FObject->DeleteLater();
     }
     InUse(const InUse&) = delete;
     InUse& operator=(const InUse&) = delete;
@@ -27,18 +29,19 @@ class THeldObject : public TObject {
     THeldObject* const FObject;
   };
   static void operator delete(THeldObject* object, std::destroying_delete_t);
-  bool Freed() const { return FFreed; }  // while it was in use
+  bool Freed() const { return FUses >= kFreed; }  // while it was in use
 
  protected:
   // Operations that are under way see to it that they end.
   virtual void FreedInUse() noexcept {}
-  bool IsInUse() const { return FUses > 0; }
+  bool IsInUse() const { return FUses % kFreed > 0; }
 
  private:
   void DeleteLater();
 
-  int FUses = 0;
-  bool FFreed = false, FWaits = false;  // FWaits: DeleteLater has seen to it
+  static constexpr int kFreed = 1 << 30;
+  std::atomic<int> FUses = 0;        // of all threads; and kFreed
+  std::atomic<bool> FWaits = false;  // DeleteLater has seen to it
 };
 
 }  // namespace tervak

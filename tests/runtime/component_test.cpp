@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace tervak {
 namespace {
 
@@ -89,6 +91,24 @@ TEST(Collection, AssignCopiesEveryItemInOneBracket) {
   } catch (EConvertError& e) {
     EXPECT_EQ(e.Message(), u"Cannot assign a TComponent to a TEntries");
   }
+}
+
+TEST(Components, ThreadsMayUseOneAtTheSameTime) {
+  bool isGone = false;
+  struct TShared : TComponent {
+    explicit TShared(bool& gone) : Gone(gone) {}
+    ~TShared() override { Gone = true; }
+    bool& Gone;
+  };
+  auto shared = New<TShared>(isGone);
+  const auto use = [&] {
+    for (int i = 0; i < 200000; ++i) const THeldObject::InUse use(*shared);
+  };
+  std::thread other(use);
+  use();
+  other.join();
+  shared.reset();
+  EXPECT_TRUE(isGone);
 }
 
 }  // namespace
