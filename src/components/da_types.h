@@ -63,7 +63,9 @@ constexpr TStatementTypes operator|(TStatementType a, TStatementType b) {
 // When a dataset locks the record that is about to change.
 enum TLockMode : uint8_t {
   lmNone,
-  lmPessimistic,  // when its edit begins
+  // When its edit begins. Until the last such edit of the connection ends, its other changes wait for their commit,
+  // too, and StartTransaction is refused.
+  lmPessimistic,
   lmOptimistic  // when it is posted. Cached updates are not checked: the columns to compare go into KeyFields
 };
 // What a lock does with the values that the record has by then in the database.
