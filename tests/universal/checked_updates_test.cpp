@@ -73,6 +73,15 @@ TEST_F(TCheckedUpdateTest, SeveralEqualRows) {
   EXPECT_EQ(Stored(), u"a,1;a,1;a,1;b,4");
 }
 
+TEST_F(TCheckedUpdateTest, NullsInAUniqueKey) {
+  OpenTable("id number(4) unique, n number(4)", {"null, 0", "null, 1"}, u"select * from t order by n");
+  Query.Edit();
+  Set(u"N", 9);
+  EXPECT_EQ(MessageOf([&] { Query.Post(); }), u"Update failed. Found 2 records");
+  Query.Cancel();
+  EXPECT_EQ(Stored(), u",0;,1");
+}
+
 TEST_F(TCheckedUpdateTest, ValuesOfARowThatIsGone) {
   Query.DMLRefresh = true;
   Query.Options.StrictUpdate = false;

@@ -664,6 +664,10 @@ TEST_F(TUniversalTest, QuotedNamesLinkDetailsToTheirMaster) {
   Query.Open();
   EXPECT_EQ(Query.GetRecordCount(), 1);
   EXPECT_NE(Query.GetFinalSQL().find(u"\"of\" = :\"Id\""), String::npos);
+  Query.Edit();
+  Query.FieldByName(u"of").SetValue(2);
+  Query.Post();
+  EXPECT_EQ(Query.GetRecordCount(), 0) << "it is another master's now";
   Query.Close();
 }
 
