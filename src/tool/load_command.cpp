@@ -65,8 +65,6 @@ class TSqlLoader {
 
  private:
   void ChooseColumns(TBlockTextReader& reader);
-  void TakeNumbers();
-  void NumberAgain();
   void Prepare();
 
   bool LoadLines();
@@ -112,7 +110,6 @@ class TSqlLoader {
   int FErrors = 0;
   int64_t FLonger = 0, FFirstLonger = 0;  // lines with more values than columns: how many, and the first
   int64_t FInserted = 0, FCommitted = 0;  // lines
-  std::optional<TLoadColumn> FNumbered;   // by the database, but not while this loads
   bool FCommitting = false;
 };
 
@@ -122,37 +119,6 @@ void TSqlLoader::ChooseColumns(TBlockTextReader& reader) {
   if (!reader.NextBytes(line)) line = {};
   while (!line.empty() && static_cast<uint8_t>(line.back()) <= 32) line.remove_suffix(1);
   FStatement.ChooseColumns(&FSplitter.Split(line));
-}
-
-// Rows keep the numbers that they have in the file: others may refer to them.
-void TSqlLoader::TakeNumbers() {
-  TLoadColumn* const column = FStatement.Identity();
-  if (!column) return;
-  try {
-    FData.Run(FStatement.IdentitySql(*column, kTakesNumbersOrNulls));
-    FNumbered = *column;
-  } catch (const EDAError& error) {
-    constexpr int kNoRight = 1031;
-    if (error.ErrorCode != kNoRight) throw;
-    FCommand.Log(
-        Format(u"Column %s gets new numbers: to load those of the file takes the right to alter the "
-               u"table.",
-               column->Name));
-    FColumns.erase(FColumns.begin() + (column - FColumns.data()));
-  }
-}
-
-void TSqlLoader::NumberAgain() {
-  if (!FNumbered) return;
-  const String sql = FStatement.IdentitySql(*FNumbered, FCommitted > 0 ? kNumbersOnwards : kNumbersAlways);
-  try {
-    FData.Run(sql);
-  } catch (const Exception& error) {
-    Quietly([&] {
-      FCommand.Log(error.Message());
-      FCommand.Log(u"Column " + FNumbered->Name + u" is not yet as it was. Run this: " + sql + u";");
-    });
-  }
 }
 
 void TSqlLoader::Prepare() {
@@ -189,7 +155,6 @@ bool TSqlLoader::Run() {
   bool loaded = false;
   try {
     const TSessionFormats formats(FData.Connection);
-    const Finally numberAgain([&] { NumberAgain(); });  // which commits, so nothing may be left to take back
     const Finally restore([&] {
       Quietly([&] {
         if (FData.Connection.GetInTransaction()) FData.Connection.Rollback();
@@ -218,7 +183,11 @@ bool TSqlLoader::LoadLines() {
   if (reader.IsUtf16())
     throw Exception(u"The data file is UTF-16 text; load reads text in the system's code page.");
   ChooseColumns(reader);
-  TakeNumbers();
+  if (!FStatement.Identity.empty())
+    FCommand.Log(Format(
+        u"New rows get new numbers in column %s. To keep those of the file, run before the load: "
+        u"%s; and after it: %s;",
+        FStatement.Identity, FStatement.IdentitySql(kTakesNumbers), FStatement.IdentitySql(kNumbersOnwards)));
   reader.BeforeRead = [&] { SendBatch(); };
   if (IsRegularFile(FBadFile)) DeleteFile(FBadFile);
   const int skipped = FHeader ? 1 : 0;

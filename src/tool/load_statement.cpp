@@ -70,16 +70,20 @@ void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
   if (names && names->empty()) throw Exception(u"The first line of the file holds no column names.");
 
   const std::vector<String> made = TDataOperator::GetInstance().GetMadeColumns(FTable);
+  const String identity = TDataOperator::GetInstance().GetIdentity(FTable);
   const auto add = [&](const TKnown& column, const String& sql) {
     const size_t field = FieldCount++;
     if (std::ranges::any_of(made, [&](auto& name) { return AnsiSameText(name, column.Name); })) return;
+    const bool isIdentity = AnsiSameText(identity, column.Name);
+    if (isIdentity) Identity = sql;
+    if (isIdentity && !AnsiSameText(FUpdateKey, column.Name)) return;
     const TLongValues& longValues = LongValuesOf(column.Type);
     const bool isTime = column.Type == u"DATE" || column.IsTimeStamp();
     const bool hasModel = !column.TimeModel(FDateFormat, FTimestampFormat).empty();
     // No column that stands without quotes has a number for its name.
     const String bind = sql == column.Name ? sql : IntToStr(field + 1);
     Columns.push_back({field, column.Name, column.Type, sql, bind, longValues.InBatch, longValues.Type,
-                       isTime && !hasModel});
+                       isTime && !hasModel, isIdentity});
   };
   if (!names) {
     for (const TKnown& column : known) add(column, SqlName(column.Name));
@@ -97,12 +101,6 @@ void TLoadStatement::ChooseColumns(const std::vector<AnsiView>* names) {
     add({name, found == known.end() ? String() : found->Type},
         special ? SqlName(found->Name) : SqlNameOf(name));
   }
-}
-
-TLoadColumn* TLoadStatement::Identity() {
-  const String name = TDataOperator::GetInstance().GetIdentity(FTable);
-  const auto found = std::ranges::find_if(Columns, [&](auto& c) { return AnsiSameText(c.Name, name); });
-  return found == Columns.end() ? nullptr : &*found;
 }
 
 String TLoadStatement::ValueSql(const TLoadColumn& column, bool isLong) const {
@@ -136,9 +134,11 @@ String TLoadStatement::Sql(const std::vector<AnsiView>* alone) const {
   String names, values, changes, key;
   for (const TLoadColumn& column : Columns) {
     const String value = ValueSql(column, alone && (*alone)[column.Field].size() > column.LongestInBatch);
-    if (!names.empty()) names += u',', values += u',';
-    names += column.Sql;
-    values += value;
+    if (!column.IsIdentity) {
+      if (!names.empty()) names += u',', values += u',';
+      names += column.Sql;
+      values += value;
+    }
     if (!FUpdateKey.empty() && AnsiSameText(column.Name, FUpdateKey))
       key = KeySql(column, value);
     else

@@ -29,6 +29,7 @@ struct TLoadColumn {
   size_t LongestInBatch;
   TFieldType LongType;
   bool GuessTimeForm;  // it holds times, and no format is given
+  bool IsIdentity;     // the database numbers it, so that its values only find rows
   TTimeForm TimeForm = {};
   size_t Room = 32;  // bytes that its values have in the present batch
 
@@ -57,10 +58,9 @@ class TLoadStatement {
   String Sql(const std::vector<AnsiView>* alone = nullptr) const;
   String DeleteAllSql() const { return u"delete from " + FTableSql; }
 
-  // The column among them that the database numbers, or null. It takes values only while it is altered.
-  TLoadColumn* Identity();
-  String IdentitySql(const TLoadColumn& column, StringView kind) const {  // see ora_dictionary.h
-    return tervak::IdentitySql(FTableSql, column.Sql, kind);
+  String Identity;  // the column GENERATED ALWAYS AS IDENTITY, if lines have a field for it
+  String IdentitySql(StringView kind) const {  // see ora_dictionary.h
+    return tervak::IdentitySql(FTableSql, Identity, kind);
   }
 
  private:
