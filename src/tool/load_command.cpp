@@ -154,7 +154,7 @@ bool TSqlLoader::Run() {
       };
   bool loaded = false;
   try {
-    const TSessionFormats formats(FData.Connection);
+    const TSessionFormats formats(FData.Connection, TSessionFormats::dmOwn);
     const Finally restore([&] {
       Quietly([&] {
         if (FData.Connection.GetInTransaction()) FData.Connection.Rollback();

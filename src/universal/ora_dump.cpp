@@ -429,7 +429,7 @@ std::vector<TDADump::TForeignKey> TOraDump::ReadDictionary(std::vector<TDumpTabl
 }
 
 void TOraDump::WithFormats(const std::function<void()>& body) {
-  const TSessionFormats formats(*Connection());
+  const TSessionFormats formats(*Connection(), TSessionFormats::dmPoint);
   body();
 }
 

@@ -7,7 +7,7 @@ namespace tervak {
 
 static constexpr StringView kGregorian = u"GREGORIAN";
 
-TSessionFormats::TSessionFormats(TCustomDAConnection& connection)
+TSessionFormats::TSessionFormats(TCustomDAConnection& connection, TDecimalMark mark)
     : FConnection(connection), FLostSessions(connection.LostSessions()) {
   ForEachRow(
       connection,
@@ -21,7 +21,8 @@ TSessionFormats::TSessionFormats(TCustomDAConnection& connection)
         else
           FFormats += u" " + row[0] + u" = " + QuotedStr(row[1]);
       });
-  if (FCalendar != kGregorian || !FNumericCharacters.starts_with(u'.')) Set(String(kGregorian), u".,");
+  const String characters = mark == dmPoint ? u".," : FNumericCharacters;
+  if (FCalendar != kGregorian || characters != FNumericCharacters) Set(String(kGregorian), characters);
 }
 
 TSessionFormats::~TSessionFormats() {

@@ -4,11 +4,12 @@
 
 namespace tervak {
 
-// While it lives, the session reads dates by the Gregorian calendar and numbers with a decimal point, as files and
-// dumps have them. Then it has its own calendar, decimal mark and formats again, whatever was changed meanwhile.
+// While it lives, the session reads dates by the Gregorian calendar and, if asked to, numbers with a decimal point.
+// Then it has its own calendar, decimal mark and formats again, whatever was changed meanwhile.
 class TSessionFormats {
  public:
-  explicit TSessionFormats(TCustomDAConnection& connection);
+  enum TDecimalMark { dmOwn, dmPoint };
+  TSessionFormats(TCustomDAConnection& connection, TDecimalMark mark);
   ~TSessionFormats();
   TSessionFormats(const TSessionFormats&) = delete;
   TSessionFormats& operator=(const TSessionFormats&) = delete;

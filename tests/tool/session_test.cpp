@@ -197,7 +197,7 @@ TEST_F(SessionTest, LoadsByTheGregorianCalendar) {
        "select nls_value('NLS_CALENDAR') || nls_value('NLS_NUMERIC_CHARACTERS') || "
        "nls_value('NLS_DATE_FORMAT') f "
        "from dual;"});
-  EXPECT_THAT(Written, HasSubstr("GREGORIAN.,"));
+  EXPECT_THAT(Written, HasSubstr("GREGORIAN,."));
   EXPECT_THAT(Written, HasSubstr("Thai Buddha,.DD/MM"));
 }
 
