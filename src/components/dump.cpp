@@ -375,16 +375,31 @@ class TRestore {
     FChanged.push_back(putBack);
     SetSavepoint();  // to alter a table has ended the transaction
   }
-  void IsBack(const String& statement) {
-    std::erase_if(FChanged, [&](const TPutBack& each) { return each.Restored == Trim(statement); });
+  // Whether a statement of the dump puts something back. That commits the rows, even when it fails.
+  bool PutsBack(const String& statement, bool done) {
+    const auto found = std::ranges::find_if(
+        FChanged, [&](const TPutBack& each) { return each.Restored == Trim(statement); });
+    if (found == FChanged.end()) return false;
+    for (TPutBack& each : FChanged) each.Undone = each.Restored;
+    if (done) FChanged.erase(found);
+    return true;
   }
   void Finish() {
-    PutBack(&TPutBack::Restored);
+    const String missing = PutBack(&TPutBack::Restored);
     if (FOwnsTransaction) FConnection.Commit();
+    if (!missing.empty()) throw Exception(missing);
   }
-  void Undo() {
-    Quietly([&] { FOwnsTransaction ? FConnection.Rollback() : FConnection.RollbackToSavepoint(kSavepoint); });
-    PutBack(&TPutBack::Undone);
+  // `altered`: the statement that failed was to alter a table, which has ended the transaction.
+  void Undo(bool altered) {
+    String missing;
+    try {
+      FOwnsTransaction ? FConnection.Rollback() : FConnection.RollbackToSavepoint(kSavepoint);
+    } catch (const Exception& error) {
+      if (!altered && FConnection.LostSessions() == FLostSessions)
+        missing = u"What was restored could not be taken back: " + error.Message() + u"\r\n";
+    }
+    missing += PutBack(&TPutBack::Undone);
+    if (!missing.empty()) throw Exception(Trim(missing));
   }
 
  private:
@@ -393,7 +408,8 @@ class TRestore {
   void SetSavepoint() {
     if (!FOwnsTransaction) FConnection.Savepoint(kSavepoint);
   }
-  void PutBack(String TPutBack::*statement) {
+  // Returns what is to be said when that fails.
+  String PutBack(String TPutBack::*statement) {
     String missing;
     for (const TPutBack& each : std::exchange(FChanged, {})) {
       try {
@@ -406,14 +422,14 @@ class TRestore {
         missing += u"\r\n" + error.Message() + u"\r\n" + each.*statement;
       }
     }
-    if (!missing.empty())
-      throw Exception(u"The tables are not yet as they were. Run this to put back their keys and numbers:" +
-                      missing);
+    if (missing.empty()) return {};
+    return u"The tables are not yet as they were. Run this to put back their keys and numbers:" + missing;
   }
 
   TCustomDAConnection& FConnection;
   std::function<void(const String&)> FRun;
   bool FOwnsTransaction;
+  int FLostSessions = FConnection.LostSessions();
   std::vector<TPutBack> FChanged;
 };
 
@@ -433,7 +449,7 @@ void TDADump::RunRestore(TDAScript& script, const std::function<int(TDAScript&)>
     single->Open(statement);
     single->Execute();
   });
-  bool failed = false, aborted = false;
+  bool failed = false, aborted = false, altered = false;
   script.ScanParams = false;
   script.SetDebug(Debug);
   script.AfterExecute = [&](TDAScript& s, const String& sql) {
@@ -441,7 +457,7 @@ void TDADump::RunRestore(TDAScript& script, const std::function<int(TDAScript&)>
       if (const String putBack = PutBackOf(sql, pbRestored); !putBack.empty())
         restore.IsChanged({putBack, PutBackOf(sql, pbUndone), PutBackOf(sql, pbAnyhow)});
       else
-        restore.IsBack(sql);
+        restore.PutsBack(sql, true);
     }
     if (OnRestoreProgress) OnRestoreProgress(*this, percent(s));
     if (!Freed()) return;
@@ -450,6 +466,7 @@ void TDADump::RunRestore(TDAScript& script, const std::function<int(TDAScript&)>
   };
   script.OnError = [&](TDAScript&, Exception& error, const String& sql, TErrorAction& action) {
     failed = true;
+    altered = restore.PutsBack(sql, false) || !PutBackOf(sql, pbRestored).empty();
     if (OnError) OnError(*this, error, sql, action);
     if (Freed()) action = eaAbort;
     aborted = action == eaAbort;
@@ -458,13 +475,13 @@ void TDADump::RunRestore(TDAScript& script, const std::function<int(TDAScript&)>
     script.Execute();
   } catch (const Exception& error) {
     try {
-      restore.Undo();
+      restore.Undo(altered);
     } catch (const Exception& more) {
       throw Exception(error.Message() + u"\r\n" + more.Message());
     }
     throw;
   }
-  aborted ? restore.Undo() : restore.Finish();
+  aborted ? restore.Undo(altered) : restore.Finish();
 }
 
 }  // namespace tervak

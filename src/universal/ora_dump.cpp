@@ -341,10 +341,11 @@ String TOraDump::PutBackOf(StringView sql, TPutBack putBack) const {
   const auto with = [&](size_t at, StringView old, StringView now) {
     return Trim(String(sql.substr(0, at)) + String(now) + String(sql.substr(at + old.size())));
   };
-  if (sql.starts_with(u"DECLARE\r\n  REFUSED EXCEPTION;")) {
+  // Editors and transfers change line ends.
+  if (sql.starts_with(u"DECLARE") && TrimLeft(sql.substr(7, 30)).starts_with(u"REFUSED EXCEPTION;")) {
     const size_t at = sql.find(kTakesNumbers);
     return at == sql.npos ? String()
-                          : with(at, kTakesNumbers, putBack == pbRestored ? kNumbersOnwards : kNumbersAlways);
+                          : with(at, kTakesNumbers, putBack == pbUndone ? kNumbersAlways : kNumbersOnwards);
   }
   if (!sql.starts_with(u"BEGIN")) return {};
   const size_t at = sql.find(String(kRest) + u"' || ' CONSTRAINT \"' || RESTING.");

@@ -132,6 +132,16 @@ TEST_F(DumpTest, KeepsTheNumbersOfIdentities) {
   Run({u"insert into ticket (name) values ('c')"});
   EXPECT_EQ(Rows(u"select id from ticket where name = 'c'"), u"4");
 
+  // The same from a file with other line ends, within a transaction.
+  const std::string file = testing::TempDir() + "dump" + std::to_string(getpid()) + ".sql";
+  const Finally remove([&] { std::remove(file.c_str()); });
+  std::ofstream(file) << ToUtf8(StringReplace(Dump.SQL.Text(), u"\r", u""));
+  Connection.StartTransaction();
+  EXPECT_THROW(Dump.RestoreFromFile(FromUtf8(file)), EUniError);
+  Connection.Commit();
+  EXPECT_EQ(all(), u"2,a;4,c|2");
+  EXPECT_NE(MessageOf([&] { Run({insert}); }).find(u"ORA-32795"), String::npos);
+
   // Somebody else may change the rows, but not the table.
   Dump.TableNames.SetText(u"scott.ticket");
   Dump.Backup();
