@@ -151,7 +151,8 @@ void TOCIRecordSet::Execute() {
   TOCICommand& command = Command();
   if (!command.NativeCursor() || command.GetCursorState() == csExecuted) return;
   if (!command.GetPrepared()) InternalPrepare();
-  command.GetCursor()->SetReadAhead(FUniDirectional && FFetchRows == kDefaultFetchRows);
+  command.GetCursor()->SetReadAhead(FUniDirectional && FFetchRows == kDefaultFetchRows &&
+                                    command.GetCursor()->GetPrefetchRows() == 0);
   if (!FUniDirectional || FFetchRows > 1) command.GetCursor()->SetDefaultPrefetchRows(FFetchRows);
   command.BindParams();
   command.Exec();

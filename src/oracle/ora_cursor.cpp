@@ -101,9 +101,8 @@ void TOraCursor::SetReadAhead(bool value) {
 void TOraCursor::ApplyPrefetch() {
   if (!FhOCIStmt) return;
   constexpr uint32_t kReadAhead = 512 << 10;
-  const bool bySize = FReadAhead && FPrefetchRows == 0;
-  const uint32_t rows = static_cast<uint32_t>(bySize || FPrefetchRows < 0 ? 0
-                                              : FPrefetchRows             ? FPrefetchRows
+  const uint32_t rows = static_cast<uint32_t>(FReadAhead || FPrefetchRows < 0 ? 0
+                                              : FPrefetchRows                 ? FPrefetchRows
                                                               : std::clamp(FDefaultPrefetchRows, 0, 100) + 1);
   const auto set = [&](uint32_t attribute, uint32_t value) {
     CallServer(*FSvcCtx, [&] {
@@ -112,7 +111,7 @@ void TOraCursor::ApplyPrefetch() {
     }).Check();
   };
   set(OCI_ATTR_PREFETCH_ROWS, rows);
-  set(OCI_ATTR_PREFETCH_MEMORY, bySize ? kReadAhead : 0);
+  set(OCI_ATTR_PREFETCH_MEMORY, FReadAhead ? kReadAhead : 0);
 }
 
 }  // namespace tervak

@@ -42,7 +42,7 @@ class TOraCursor : public TCRCursor, public TOraValue {
   // has, and one more; negative: none.
   void SetPrefetchRows(int value);
   void SetDefaultPrefetchRows(int value);  // the block of the record set
-  // In place of the default: rows come ahead by the size they have, half a megabyte at a time.
+  // In place of both: rows come ahead by the size they have, half a megabyte at a time.
   void SetReadAhead(bool value);
   int GetPrefetchRows() const { return FPrefetchRows; }
 

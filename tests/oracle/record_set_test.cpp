@@ -284,6 +284,21 @@ TEST_F(OraFetch, BlocksOfEverySizeGiveEveryRowOnce) {
     }
 }
 
+TEST_F(OraFetch, WideRowsTakeFewCallsHoweverManyComeAhead) {
+  String columns = u"id, v";
+  for (int i = 0; i < 25; ++i) columns += u", cast(v as varchar2(4000)) c" + IntToStr(i);
+  for (const int prefetchRows : {0, 5, -1}) {
+    auto data = Query(u"select " + columns + u" from many order by id");
+    data->GetCommand().SetProp(prPrefetchRows, prefetchRows);
+    data->SetProp(prFetchRows, 5);
+    data->SetProp(prFetchAll, true);
+    const int64_t before = Server->Calls();
+    data->Open();
+    EXPECT_EQ(Count(*data), kRows);
+    EXPECT_LT(Server->Calls() - before, 10) << prefetchRows;
+  }
+}
+
 TEST_F(OraFetch, TheEndIsBehindTheLastRowOfTheServer) {
   for (const bool nonBlocking : {false, true}) {
     auto data = Query(u"select id, v from many order by id");
