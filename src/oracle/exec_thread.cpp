@@ -1,5 +1,7 @@
 #include "tervak/oracle/exec_thread.h"
 
+#include <utility>
+
 #include "tervak/runtime/text.h"
 
 namespace tervak {
@@ -40,7 +42,7 @@ TExecThread::~TExecThread() {
   RemoveFromMainQueue(FDone.get());
 }
 
-TTimeoutThread::TTimeoutThread(std::function<int(int times)> expired)
+TTimeoutThread::TTimeoutThread(std::function<int(int limit)> expired)
     : FExpired(std::move(expired)), FThread([this] { Watch(); }) {}
 
 TTimeoutThread::~TTimeoutThread() {
@@ -56,7 +58,7 @@ void TTimeoutThread::Run(int seconds) {
   {
     std::lock_guard lock(FMutex);
     FDeadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-    FTimes = 0;
+    FLimit = seconds;
   }
   FChanged.notify_one();
 }
@@ -77,7 +79,7 @@ void TTimeoutThread::Watch() {
     } else {
       FDeadline.reset();
       Quietly([&] {
-        if (const int seconds = FExpired(FTimes++))
+        if (const int seconds = FExpired(std::exchange(FLimit, 0)))
           FDeadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
       });
     }

@@ -33,11 +33,11 @@ class TExecThread {
   std::thread FThread;
 };
 
-// Calls `expired` when an armed time runs out, with how often it did so for this arming, and again after as many
-// seconds as that returns, 0: no more.
+// Calls `expired` with the seconds it was armed for when they are over, and once more, with 0, after as many seconds as
+// that returns, 0: no more.
 class TTimeoutThread {
  public:
-  explicit TTimeoutThread(std::function<int(int times)> expired);
+  explicit TTimeoutThread(std::function<int(int limit)> expired);
   ~TTimeoutThread();
   TTimeoutThread(const TTimeoutThread&) = delete;
   TTimeoutThread& operator=(const TTimeoutThread&) = delete;
@@ -48,8 +48,8 @@ class TTimeoutThread {
  private:
   void Watch();
 
-  std::function<int(int times)> FExpired;
-  int FTimes = 0;
+  std::function<int(int limit)> FExpired;
+  int FLimit = 0;
   std::mutex FMutex;
   std::condition_variable FChanged;
   std::optional<std::chrono::steady_clock::time_point> FDeadline;

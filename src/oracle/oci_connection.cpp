@@ -401,10 +401,12 @@ bool TOCIConnection::BreakExec() {
   return FSvcCtx && FUnbrokenCalls == 0 && FSvcCtx->Break();
 }
 
-// A server that does not even answer the break is lost.
-int TOCIConnection::CallTimedOut(int times) {
+// Before a server answers the break it undoes the statement, which takes about as long as that has run. One that
+// stays silent is lost.
+int TOCIConnection::CallTimedOut(int limit) {
   constexpr int kPatience = 30;
-  if (times == 0) return BreakExec() ? kPatience : 0;  // one that the user has broken off may take its time
+  // One that the user has broken off may take its time.
+  if (limit > 0) return BreakExec() ? std::max(kPatience, 4 * limit) : 0;
   const TLock lock(FSvcCtxLock);
   if (FSvcCtx) FSvcCtx->GiveUp();
   return 0;
@@ -414,7 +416,7 @@ TOCIConnection::TTimeoutUse::TTimeoutUse(TOCIConnection& connection, int timeout
   if (timeout <= 0) return;
   if (!connection.FTimeoutThread)
     connection.FTimeoutThread =
-        std::make_unique<TTimeoutThread>([&connection](int times) { return connection.CallTimedOut(times); });
+        std::make_unique<TTimeoutThread>([&connection](int limit) { return connection.CallTimedOut(limit); });
   FThread = connection.FTimeoutThread.get();
   FThread->Run(timeout);
 }

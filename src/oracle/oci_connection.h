@@ -214,7 +214,7 @@ class TOCIConnection : public TCRConnection {
     const Ref<TOCISvcCtx> FSvcCtx;
   };
 
-  int CallTimedOut(int times);
+  int CallTimedOut(int limit);
 
   struct TFailoverCallback {  // as the client library reads it
     int32_t (*Function)(void* svcCtx, void* env, void* context, uint32_t type, uint32_t event) noexcept;
