@@ -157,6 +157,9 @@ void TCustomDAConnection::PerformDisconnect() {
 }
 
 void TCustomDAConnection::CloseTransactions() {
+  const InUse inUse(FIConnection.get());
+  std::optional<ScopedValue<bool>> ending;
+  if (FIConnection) ending.emplace(FIConnection->IsEnding, true);
   const std::vector<TDATransaction*> transactions = FTransactions;
   for (TDATransaction* transaction : transactions) transaction->CloseByDefaultAction(true);
   DetachTransactions();

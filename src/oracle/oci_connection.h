@@ -174,6 +174,19 @@ class TOCIConnection : public TCRConnection {
     TOCIConnection& FConnection;
   };
 
+  // While one lives, a server that does not answer counts as lost; Direct only.
+  class TImpatience {
+   public:
+    explicit TImpatience(Ref<TOCISvcCtx> svcCtx);
+    ~TImpatience() { SetTimeout(0); }
+    TImpatience(const TImpatience&) = delete;
+    TImpatience& operator=(const TImpatience&) = delete;
+
+   private:
+    void SetTimeout(int seconds) noexcept;
+    const Ref<TOCISvcCtx> FSvcCtx;
+  };
+
   // The server's name for the transaction that is open, empty without one. Null: this user may not ask.
   std::optional<String> AskTransactionId(bool create = false);
   std::atomic<bool> MayHaveEnded = false;  // the transaction, by a statement that ran while changes were sent
@@ -199,19 +212,6 @@ class TOCIConnection : public TCRConnection {
 
    private:
     TTimeoutThread* FThread = nullptr;
-  };
-
-  // While one lives, a server that does not answer counts as lost; Direct only.
-  class TImpatience {
-   public:
-    explicit TImpatience(Ref<TOCISvcCtx> svcCtx);
-    ~TImpatience() { SetTimeout(0); }
-    TImpatience(const TImpatience&) = delete;
-    TImpatience& operator=(const TImpatience&) = delete;
-
-   private:
-    void SetTimeout(int seconds) noexcept;
-    const Ref<TOCISvcCtx> FSvcCtx;
   };
 
   int CallTimedOut(int limit);

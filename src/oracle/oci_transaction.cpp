@@ -75,6 +75,8 @@ void TOCITransaction::End(bool commit) {
     TOCIConnection& connection = Connection();
     if (const Ref<TOCISvcCtx> svcCtx = connection.SvcCtx()) {
       const TOCIConnection::TUnbroken whole(connection);
+      std::optional<TOCIConnection::TImpatience> impatience;
+      if (!commit && connection.IsEnding) impatience.emplace(svcCtx);
       const TOCI8API& api = svcCtx->OCI8();
       const auto& call = commit ? api.OCITransCommit : api.OCITransRollback;
       connection.Check(

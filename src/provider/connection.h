@@ -100,6 +100,7 @@ class TCRConnection : public THeldObject {
   TComponent* Component = nullptr;
   TCRIOHandler* IOHandler = nullptr;  // not owned
   bool IsValid = true;                // cleared by the owner after a fatal error
+  bool IsEnding = false;              // the owner disconnects: a rollback need not wait for a silent server
   // Something may have been changed in its session and not committed, by whoever shares that: a failed statement
   // must not undo all of it, and a new session would not have it.
   virtual bool HasOpenWork() const { return false; }
