@@ -176,10 +176,13 @@ void TCustomDAConnection::SettleSentWork() {
   if (!FIConnection) return;
   const TCRConnection::TSentWork state = FIConnection->TakeSentWork();
   if (state != TCRConnection::swCommitted && state != TCRConnection::swUndone) return;
+  const bool mayBeStored = FIConnection->SentWorkMayBeStored.exchange(false) && !FDisconnecting;
   ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
-    if (!dataSet.Active() || !dataSet.CachedUpdates()) return;
-    TCRRecordSet& data = *dataSet.RecordSet();
-    state == TCRConnection::swCommitted ? data.UpdatesCommitted() : data.RestoreUpdates();
+    const auto isConcerned = [&] { return dataSet.Active() && dataSet.CachedUpdates(); };
+    if (!isConcerned()) return;
+    if (state == TCRConnection::swCommitted) return dataSet.RecordSet()->UpdatesCommitted();
+    if (mayBeStored) Quietly([&] { dataSet.SettleStoredInserts(); });
+    if (isConcerned()) dataSet.RecordSet()->RestoreUpdates();
   });
 }
 

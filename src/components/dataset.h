@@ -112,7 +112,8 @@ class TCustomDADataSet : public TMemDataSet {
   bool DMLRefresh = false;
   void ApplyUpdates(int kinds) override;  // when one fails, those before it stay stored
   using TMemDataSet::ApplyUpdates;
-  void RefreshRecord();  // reads the current record again
+  void SettleStoredInserts();  // behind a rollback: those that had been committed before
+  void RefreshRecord();        // reads the current record again
   void Lock();  // locks it until the transaction ends; without one, until an edit or the dataset ends
   void RefreshQuick(bool checkDeleted);
   // Around the statements that write and read records; `params` have their values.

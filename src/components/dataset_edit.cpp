@@ -174,6 +174,11 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
     transaction.CommitRetaining();
 }
 
+void TCustomDADataSet::SettleStoredInserts() {
+  FIRecordSet->InsertsCommitted(
+      [this](uint8_t* record, const String& identity) { return Updater().IsStored(record, identity); });
+}
+
 // --- Default values
 
 // The text of a default expression that is a literal, perhaps in brackets.

@@ -348,6 +348,28 @@ String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records,
   return FDataSet.AddWhereCondition(FDataSet.GetFinalSQL(), u"(" + conditions + u")");
 }
 
+String TDASQLGenerator::GenerateStoredSQL(uint8_t* record, const String& identity, TDAParamsInfo& params) {
+  TCRRecordSet& data = RecordSet();
+  params.clear();
+  TFieldDescArray fields = data.GetKeyFieldDescs();
+  const auto isNull = [&](const TFieldDesc* field) { return data.GetNull(field, record); };
+  const bool hasKey = !fields.empty() && std::ranges::none_of(fields, isNull);
+  if (!data.GetUpdatingTableInfo() || (!hasKey && identity.empty())) return {};
+  std::erase_if(fields, isNull);
+  for (TFieldDesc* field : data.GetKeyAndDataFields(false).DataFieldDescs)
+    if (!isNull(field) && !field->IsSharedObject() && std::ranges::find(fields, field) == fields.end())
+      fields.push_back(field);
+  FAliased = false;
+  FParams = &params;
+  FType = T::stDelete;
+  FParts = {};
+  if (!identity.empty()) FParts.Conditions = IdentityCondition(identity);
+  FIndex = 0;
+  FOldRecBuf = FNewRecBuf = record;
+  for (TFieldDesc* field : fields) AddCondition(*field);
+  return u"SELECT COUNT(*) FROM " + TableName() + u"\r\nWHERE\r\n  " + FParts.Conditions;
+}
+
 // --- Parameters
 
 // Statements have one parameter a name, in whatever case.

@@ -24,6 +24,10 @@ class TDASQLGenerator : public TObject {
   // The whole records; `params` gets their keys, in the order of the records.
   String GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params);
 
+  // Counts the rows that have the record's identity or key, and its other values, as far as they can be compared and
+  // the database did not fill them in. "" when neither tells it from others.
+  String GenerateStoredSQL(uint8_t* record, const String& identity, TDAParamsInfo& params);
+
   // Of the dataset's whole result; `useBaseSQL`: without the conditions that were added to it.
   virtual String GenerateRecCountSQL(bool useBaseSQL);
   virtual String GenerateTableSQL(const String& tableName, const String& orderFields);
@@ -40,6 +44,7 @@ class TDASQLGenerator : public TObject {
   String TableName() const;    // of the updating table
   bool IsFullRefresh() const;  // records are read again through the dataset's own query
 
+  virtual String IdentityCondition(const String& /*identity*/) const { return {}; }
   virtual String FieldAlias(int number) const { return u"_" + IntToStr(number); }
   virtual int MaxParamNameLength() const { return INT_MAX; }
   virtual bool IsFieldNull(const TFieldDesc& field, bool oldValue);

@@ -290,6 +290,19 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
   return true;
 }
 
+bool TDADataSetUpdater::IsStored(uint8_t* record, const String& identity) {
+  const TImplicitUse use = FDADataSet.BeginUse();
+  TDAParamsInfo params;
+  const String sql = Generator().GenerateStoredSQL(record, identity, params);
+  if (sql.empty()) return false;
+  TCustomDADataSet& rows = GetStatement(T::stQuery);
+  const Finally end([&] { Quietly([&] { rows.Close(); }); });
+  rows.Statement().SetSQLText(sql, false, true);
+  AssignRecordKeys(rows.Params(), params, {record});
+  rows.Open();
+  return rows.Fields()[0]->AsInteger() > 0;
+}
+
 // --- Changes of a record
 
 // A change together with what is read back of it. Until all is checked it can be taken back.

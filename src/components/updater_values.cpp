@@ -160,6 +160,7 @@ uint8_t* TDADataSetUpdater::ChangedRecord() const {
 void TDADataSetUpdater::SetIdentityField(const Variant& value) {
   uint8_t* const record = ChangedRecord();
   TFieldDesc* const field = RecordSet().IdentityField();
+  if (!field) RecordSet().SentIdentity = value.ToString();
   if (!field || !record) return;
   RecordSet().PutFieldAsVariant(field, record, value, true);
   FDADataSet.GetCalcFields(record);

@@ -215,9 +215,8 @@ void TOCICommand::Exec(int iters, int offset) {
   const bool undo = isBatch ? FAutoCommit && !inTransaction : mayFailLate;
   const bool toSavepoint = undo && (!autoCommit || inTransaction || connection.HasOpenWork());
   if (toSavepoint) transaction.Savepoint(kBeforeStatement);
-  std::optional<TTransactionWatch> watch;
-  if (!IsInternal && !OnlyChangesRows && (FSQLType == scBlock || FSQLType == scUnknown))
-    watch.emplace(connection, FinalSQL);
+  const bool mayEndTransaction =
+      !IsInternal && !OnlyChangesRows && (FSQLType == scBlock || FSQLType == scUnknown);
   FRowsProcessed = 0;
   try {
     if (isQuery)
@@ -230,7 +229,7 @@ void TOCICommand::Exec(int iters, int offset) {
     if (FOptions.StoreRowId) FRowId = GetRowId();
     InitResultSets();
     WithValues([&] { FinishParams(); });
-    if (watch) watch->Executed(true);
+    if (mayEndTransaction) NoteTransactionEnd(connection, FinalSQL, true);
   } catch (...) {
     if (!FSvcCtx) throw;  // the connection was lost, and with it what the statement did
     if (undo)
@@ -242,7 +241,7 @@ void TOCICommand::Exec(int iters, int offset) {
       });
     else if (isBatch)
       FSvcCtx->HasOpenWork = true;  // the rows before the one that failed
-    if (watch) Quietly([&] { watch->Executed(false); });
+    if (mayEndTransaction) Quietly([&] { NoteTransactionEnd(connection, FinalSQL, false); });
     throw;
   }
   if (autoCommit && !commitOnSuccess) transaction.Commit();

@@ -373,11 +373,8 @@ std::optional<String> TOCIConnection::AskTransactionId(bool create) {
 }
 
 void TOCIConnection::EndSending() {
-  const bool mayBeOver = MayHaveEnded.exchange(false);
   TCRConnection::EndSending();
-  Quietly([&] {
-    if (!HasOpenWork() || (mayBeOver && AskTransactionId() == String())) SentWorkEnded(true);
-  });
+  if (!HasOpenWork()) SentWorkEnded(true);
 }
 
 // --- Calls

@@ -189,7 +189,6 @@ class TOCIConnection : public TCRConnection {
 
   // The server's name for the transaction that is open, empty without one. Null: this user may not ask.
   std::optional<String> AskTransactionId(bool create = false);
-  std::atomic<bool> MayHaveEnded = false;  // the transaction, by a statement that ran while changes were sent
 
   int Rollbacks = 0;  // that its transactions made: what was done before one is undone
 

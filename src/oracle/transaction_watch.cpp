@@ -7,15 +7,17 @@
 
 namespace tervak {
 
-TTransactionWatch::TTransactionWatch(TOCIConnection& connection, const String& sql)
-    : FConnection(connection) {
-  if (connection.SentWork() == TCRConnection::swBeingSent) connection.MayHaveEnded = true;
-  if (connection.SentWork() != TCRConnection::swOpen) return;
-  ReadKind(sql);
-  if (FKind == tkUnknown) FBefore = connection.AskTransactionId();
-}
+namespace {
 
-void TTransactionWatch::ReadKind(const String& sql) {
+enum TKind : uint8_t {
+  tkKeeps,
+  tkCommits,
+  tkUndoes,
+  tkDdl,     // commits before it does anything, so also when it fails; but not when it is no statement at all
+  tkUnknown  // blocks, calls and the rest
+};
+
+TKind KindOf(const String& sql) {
   static constexpr StringView ddl[] = {u"ALTER", u"ANALYZE", u"AUDIT", u"COMMENT", u"CREATE", u"DROP",
                                        u"GRANT", u"NOAUDIT", u"PURGE", u"RENAME",  u"REVOKE", u"TRUNCATE"};
   static constexpr StringView noDdl[] = {u"SESSION", u"SYSTEM", u"PRIVATE"};  // behind ALTER and CREATE
@@ -26,36 +28,29 @@ void TTransactionWatch::ReadKind(const String& sql) {
     return std::ranges::find(words, UpperCase(word)) != std::end(words);
   };
   const int first = parser.GetNext(word);
-  if (first == lxSAVEPOINT || first == lxSET || first == lxLOCK) return;
-  if (isAmong(ddl)) {
-    parser.GetNext(word);
-    FKind = isAmong(noDdl) ? tkKeeps : tkDdl;
-    return;
+  if (first == lxSAVEPOINT || first == lxSET || first == lxLOCK) return tkKeeps;
+  if (first == lxCOMMIT) return tkCommits;
+  if (first == lxROLLBACK) {
+    int next = parser.GetNext(word);
+    if (SameText(word, u"WORK")) next = parser.GetNext(word);
+    return next == lxTO ? tkKeeps : tkUndoes;  // a savepoint
   }
-  bool commits = first == lxCOMMIT, afterRollback = first == lxROLLBACK;
-  for (int code = first; code != lcEnd;) {
-    code = parser.GetNext(word);
-    if (afterRollback && !SameText(word, u"WORK")) {
-      FUndoes |= code != lxTO;  // a savepoint
-      afterRollback = false;
-    }
-    afterRollback |= code == lxROLLBACK;
-    commits |= code == lxCOMMIT;
-  }
-  FKind = first == lxCOMMIT ? tkEnds : first != lxROLLBACK ? tkUnknown : FUndoes ? tkEnds : tkKeeps;
-  FUndoes &= !commits;
+  if (!isAmong(ddl)) return tkUnknown;
+  parser.GetNext(word);
+  return isAmong(noDdl) ? tkKeeps : tkDdl;
 }
 
-bool TTransactionWatch::HasEnded(bool succeeded) const {
-  if (FKind == tkEnds || (FKind == tkDdl && succeeded)) return succeeded;
-  if (FKind == tkDdl) return FConnection.AskTransactionId() == String();
-  // A block that failed may have committed or undone what was there: its caller will end the transaction.
-  if (!succeeded || FBefore.value_or(String()).empty()) return false;
-  return FConnection.AskTransactionId().value_or(*FBefore) != *FBefore;
-}
+}  // namespace
 
-void TTransactionWatch::Executed(bool succeeded) {
-  if (FKind != tkKeeps && HasEnded(succeeded)) FConnection.SentWorkEnded(!FUndoes);
+void NoteTransactionEnd(TOCIConnection& connection, const String& sql, bool succeeded) {
+  const TCRConnection::TSentWork work = connection.SentWork();
+  if (work != TCRConnection::swOpen && work != TCRConnection::swBeingSent) return;
+  const TKind kind = KindOf(sql);
+  if (kind == tkKeeps) return;
+  if (kind == tkUnknown || !succeeded || work == TCRConnection::swBeingSent)
+    connection.SentWorkMayBeStored = true;
+  else
+    connection.SentWorkEnded(kind != tkUndoes);
 }
 
 }  // namespace tervak

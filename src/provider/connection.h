@@ -110,18 +110,14 @@ class TCRConnection : public THeldObject {
 
   // --- Changes that datasets keep until the session's transaction has ended, to send them again should it be undone.
   // Statements may end it, too: a provider that can tell says so here.
-  enum TSentWork : uint8_t {
-    swNone,
-    swBeingSent,  // nobody asks meanwhile what each statement did
-    swOpen,
-    swCommitted,
-    swUndone
-  };
+  enum TSentWork : uint8_t { swNone, swBeingSent, swOpen, swCommitted, swUndone };
   void BeginSending() { FSentWork = swBeingSent; }
   virtual void EndSending() { FSentWork = swOpen; }  // something of it is not committed yet
   void SentWorkEnded(bool committed) noexcept;       // from any thread
   TSentWork SentWork() const { return FSentWork; }
   TSentWork TakeSentWork();  // an end is told once
+  // A statement may have committed some of it by itself, and only the server knows.
+  std::atomic<bool> SentWorkMayBeStored = false;
 
   // --- Pooling
   std::shared_ptr<TPoolPlace> PoolPlace;  // null: it is of no pool

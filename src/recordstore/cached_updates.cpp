@@ -260,6 +260,23 @@ void TMemData::UpdatesCommitted() {
   for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) FreeSent(*entry);
 }
 
+void TMemData::InsertsCommitted(
+    const std::function<bool(uint8_t* record, const String& identity)>& isStored) {
+  const StillFilled filled(*this);
+  const int changes = FCacheChanges;
+  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
+    TItemHeader* const item = entry->Item;
+    if (entry->Sent.empty() || entry->Sent.front().Status != usInserted ||
+        entry->Sent.back().Status == usDeleted)
+      continue;
+    // As it was sent last.
+    const bool stored =
+        isStored((item->Rollback ? item->Rollback : item)->Record(), String(entry->Sent.front().Identity));
+    if (!stored || !filled || FCacheChanges != changes) return;
+    FreeSent(*entry);
+  }
+}
+
 void TMemData::RefreshRecord(uint8_t* recBuf) {
   Assert(FCurrentItem, "There is no current record");
   const bool wasHidden = OmitRecord(FCurrentItem);
@@ -358,6 +375,7 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
   const int changes = FCacheChanges;
   FCurrentItem = item;
   FBatchSent = false;
+  SentIdentity.clear();
   FBlockManager.GetRecord(item, FNewCacheRecBuf);
   FBlockManager.GetRecord(kind == ukModify && item->Rollback ? item->Rollback : item, FOldCacheRecBuf);
   // The hook may write values of its own into the new record, which then become the record's.
@@ -433,7 +451,8 @@ void TMemData::CompleteSent(const TRecBookmark& record, const std::function<void
 // From now on a revert leads back to what was sent, and RestoreUpdates to what was there before.
 void TMemData::KeepSentValues(TCacheItem* entry) {
   TItemHeader* const item = entry->Item;
-  entry->Sent.push_back({NextMoment(), item->Status, std::exchange(item->Rollback, nullptr)});
+  entry->Sent.push_back(
+      {NextMoment(), item->Status, std::exchange(item->Rollback, nullptr), std::exchange(SentIdentity, {})});
   if (item->Status == usModified) item->Rollback = CopyItem(item);
 }
 

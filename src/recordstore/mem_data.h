@@ -26,6 +26,7 @@ struct TSentChange {  // one that was applied and that a rollback can still undo
   uint64_t Moment;    // see TMemData::NextMoment
   TUpdateStatus Status;
   TItemHeader* Before;  // of a modified record: what the database had; owned
+  String Identity;      // of an inserted one, see TMemData::SentIdentity
 };
 
 struct TCacheItem {  // a record with a cached change, in the order of the first changes
@@ -100,6 +101,11 @@ class TMemData : public TData {
   // The database has undone what was applied after a moment: it is pending again.
   void RestoreUpdates(uint64_t moment = 0);
   void UpdatesCommitted();  // no rollback concerns them from now on
+  // The same for inserted records that the database has, although it was rolled back. It is asked for one after the
+  // other, up to the first that it has not.
+  void InsertsCommitted(const std::function<bool(uint8_t* record, const String& identity)>& isStored);
+  // For OnApplyRecord: what the database calls the row that it has inserted, when no field takes that.
+  String SentIdentity;
   static uint64_t NextMoment();
   void RevertRecord() override;
   void GetOldRecord(uint8_t* recBuf) override;

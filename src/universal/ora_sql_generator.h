@@ -20,6 +20,9 @@ class TOraSQLGenerator : public TDASQLGenerator {
   }
 
  protected:
+  String IdentityCondition(const String& identity) const override {
+    return u"ROWID = " + QuotedStr(identity);
+  }
   String FieldAlias(int number) const override { return u"\"_" + IntToStr(number) + u"\""; }
   int MaxParamNameLength() const override { return 30; }
   bool IsFieldNull(const TFieldDesc& field, bool oldValue) override;

@@ -255,19 +255,22 @@ TEST_F(TUpdateTest, ARollbackLeavesCachedUpdatesPending) {
 // After a rollback what a statement has committed is not sent again, and what it has undone is.
 TEST_F(TUpdateTest, AStatementMayEndTheTransactionOfCachedUpdates) {
   Server->Execute("create procedure keep is begin commit; end;");
+  Server->Execute("create procedure undo is begin rollback; end;");
   Query.SetCachedUpdates(true);
   Query.SetAutoCommit(false);
-  OpenTable(u"id number(4) primary key, name varchar2(10)", {});
+  OpenTable(u"id number(4), name varchar2(10)", {});
   int id = 0;
   const auto run = [&](const String& sql) {
     Query.Append();
     Set(u"ID", ++id);
     Query.Post();
     Query.ApplyUpdates();
+    Server->TakeStatements();
     try {
       Connection.ExecuteSQL(sql, {id});
     } catch (const EUniError&) {
     }
+    EXPECT_EQ(Server->TakeStatements().size(), 1) << "nothing is asked beside it";
     Connection.Rollback();
     const bool stored = RowsBeside(Connection, Format(u"select id from t where id = %d", id)) != u"";
     EXPECT_EQ(Query.UpdatesPending(), !stored) << ToUtf8(sql);
@@ -278,9 +281,10 @@ TEST_F(TUpdateTest, AStatementMayEndTheTransactionOfCachedUpdates) {
   };
   struct {
     const char16_t* Text;
-    bool Commits, AsksServer = false;
-  } const cases[] = {{u"begin keep; end;", true, true},
-                     {u"begin keep; insert into t values (500 + :id, 'new'); end;", true, true},
+    bool Commits;
+  } const cases[] = {{u"begin keep; end;", true},
+                     {u"begin keep; insert into t values (500 + :id, 'new'); end;", true},
+                     {u"begin undo; end;", false},
                      {u"begin null; end;", false},
                      {u"commit work", true},
                      {u"rollback", false},
@@ -288,20 +292,23 @@ TEST_F(TUpdateTest, AStatementMayEndTheTransactionOfCachedUpdates) {
                      {u"savepoint s", false},
                      {u"alter session set nls_date_format = 'YYYY'", false},
                      {u"create table other (x number)", true},
-                     {u"create table other (x number)", true, true},  // which fails
+                     {u"create table other (x number)", true},  // which fails
                      {u"drop table other", true}};
-  for (const bool hidden : {false, true}) {
+  for (const bool hasKey : {false, true}) {
     StandInServer::Faults faults;
-    faults.hideTransactions = hidden;
+    faults.hideTransactions = hasKey;
     Server->SetFaults(faults);
     for (const bool started : {false, true}) {
       Query.Close();
       Connection.Disconnect();
+      if (hasKey && !started) {
+        Server->Execute("drop table t");
+        Server->Execute("create table t (id number(4) primary key, name varchar2(10))");
+      }
       Connection.SetAutoCommit(started);
       Query.Open();
-      for (const auto& [text, commits, asksServer] : cases) {
-        if (hidden && asksServer) continue;
-        SCOPED_TRACE(ToUtf8(text) + (started ? " in a transaction" : "") + (hidden ? " unseen" : ""));
+      for (const auto& [text, commits] : cases) {
+        SCOPED_TRACE(ToUtf8(text) + (started ? " in a transaction" : "") + (hasKey ? " with a key" : ""));
         if (started) Connection.StartTransaction();
         EXPECT_EQ(run(text), commits);
       }
