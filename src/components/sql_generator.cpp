@@ -361,6 +361,7 @@ String TDASQLGenerator::GenerateStoredSQL(uint8_t* record, const String& identit
       fields.push_back(field);
   FAliased = false;
   FParams = &params;
+  FPlaces.clear();
   FType = T::stDelete;
   FParts = {};
   if (!identity.empty()) FParts.Conditions = IdentityCondition(identity);
