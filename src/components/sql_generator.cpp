@@ -62,6 +62,9 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
   TCRRecordSet& data = RecordSet();
   if (FDataSet.Encryption.IsEncrypting()) return static_cast<const TCRFieldDesc&>(field).EncryptedBit >= 0;
   if (field.IsBlob()) {
+    // A null that was filled and emptied again; its old value lies in the copy for Cancel while it is edited.
+    if (FDataSet.InCacheProcessing() && data.GetNull(&field, oldBuf) && data.GetNull(&field, newBuf))
+      return false;
     // A cached change has split the blob of the record from that of its old values.
     if (FDataSet.InCacheProcessing()) return data.GetBlob(&field, oldBuf) != data.GetBlob(&field, newBuf);
     return data.GetBlob(&field, newBuf)->HasRollback();

@@ -276,8 +276,14 @@ void TDADataSetUpdater::ForgetLockedValues() {
   TCRRecordSet& data = RecordSet();
   for (TFieldDesc* field : std::exchange(FReadByLock, {})) {
     if (field->IsBlob()) {
-      data.SetNull(field, record, data.GetNull(field, old));
-      data.GetBlob(field, record)->Cancel();
+      TBlob& blob = *data.GetBlob(field, record);
+      if (blob.HasRollback()) {
+        data.SetNull(field, record, data.GetNull(field, old));
+        blob.Cancel();
+      } else {  // it was null, of which no copy is kept
+        const RollbackPause pause(blob);
+        data.SetNull(field, record, true);
+      }
     } else {
       data.TakeField(field, record, data, field, old);
     }
