@@ -185,7 +185,7 @@ bool TSqlLoader::LoadLines() {
   ChooseColumns(reader);
   if (!FStatement.Identity.empty())
     FCommand.Log(Format(
-        u"New rows get new numbers in column %s. To keep those of the file, run before the load: "
+        u"The database numbers column %s. To load the numbers of the file, run before the load: "
         u"%s; and after it: %s;",
         FStatement.Identity, FStatement.IdentitySql(kTakesNumbers), FStatement.IdentitySql(kNumbersOnwards)));
   reader.BeforeRead = [&] { SendBatch(); };

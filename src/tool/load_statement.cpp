@@ -132,6 +132,7 @@ String TLoadStatement::KeySql(const TLoadColumn& column, const String& value) co
 
 String TLoadStatement::Sql(const std::vector<AnsiView>* alone) const {
   String names, values, changes, key;
+  bool isKeyNumbered = false;
   for (const TLoadColumn& column : Columns) {
     const String value = ValueSql(column, alone && (*alone)[column.Field].size() > column.LongestInBatch);
     if (!column.IsIdentity) {
@@ -139,18 +140,23 @@ String TLoadStatement::Sql(const std::vector<AnsiView>* alone) const {
       names += column.Sql;
       values += value;
     }
-    if (!FUpdateKey.empty() && AnsiSameText(column.Name, FUpdateKey))
+    if (!FUpdateKey.empty() && AnsiSameText(column.Name, FUpdateKey)) {
       key = KeySql(column, value);
-    else
+      isKeyNumbered = column.IsIdentity;
+    } else {
       changes += (changes.empty() ? u"" : u",") + column.Sql + u"=" + value;
+    }
   }
   const String insert = u"insert into " + FTableSql + u" (" + names + u") \r\n  Values (" + values + u") ";
   if (FUpdateKey.empty()) return insert;
   if (key.empty())
     throw Exception(u"The update key \"" + FUpdateKey + u"\" is none of the columns that are loaded.");
   if (changes.empty()) changes = names + u"=" + names;
+  // A new row would get another number, which a later line may have.
+  const String ifMissing =
+      isKeyNumbered ? u"raise_application_error(-20000, 'No row has this number.')" : insert;
   return u"begin \r\nupdate " + FTableSql + u" set " + changes + u" \r\n  where " + key +
-         u";\r\nif sql%rowcount = 0 then \r\n" + insert + u";\r\nend if;\r\nend;";
+         u";\r\nif sql%rowcount = 0 then \r\n" + ifMissing + u";\r\nend if;\r\nend;";
 }
 
 }  // namespace tervak
