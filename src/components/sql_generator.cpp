@@ -88,20 +88,24 @@ bool TDASQLGenerator::IsFieldModified(const TFieldDesc& field, uint8_t* oldBuf, 
 
 // --- The statement
 
+void TDASQLGenerator::Begin(T type, TDAParamsInfo& params, int index) {
+  params.clear();
+  FParams = &params;
+  FPlaces.clear();
+  FParts = {};
+  FType = type;
+  FIndex = index;
+  FAliased = false;
+}
+
 String TDASQLGenerator::GenerateSQL(T type, TDAParamsInfo& params, bool modifiedFieldsOnly, int index) {
   TCRRecordSet& data = RecordSet();
-  FAliased = false;
-  params.clear();
+  Begin(type, params, index);
   const TCRTableInfo* const table = data.GetUpdatingTableInfo();
   if (!table && (type == T::stInsert || type == T::stUpdate || type == T::stDelete))
     DatabaseError(u"The query names no table to write to", &FDataSet);
   if (!table && (type != T::stRefresh || data.GetKeyFieldDescs().empty())) return {};
   if (table && table->TableName.empty()) DatabaseError(u"TableInfo name must be provided", &FDataSet);
-  FParts = {};
-  FType = type;
-  FParams = &params;
-  FPlaces.clear();
-  FIndex = index;
   FModifiedFieldsOnly = modifiedFieldsOnly;
   FOldRecBuf = FDataSet.GetOldRecBuf();
   FNewRecBuf = FDataSet.GetNewRecBuf();
@@ -334,11 +338,7 @@ String TDASQLGenerator::GenerateKeysSQL(const TFieldDescArray& fields) {
 }
 
 String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params) {
-  FAliased = false;
-  params.clear();
-  FParams = &params;
-  FPlaces.clear();
-  FType = T::stRefreshQuick;
+  Begin(T::stRefreshQuick, params, 0);
   const TKeyAndDataFields keys{RecordSet().GetKeyFieldDescs(), {}};
   String conditions;
   for (size_t i = 0; i < records.size(); ++i) {
@@ -353,7 +353,7 @@ String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records,
 
 String TDASQLGenerator::GenerateStoredSQL(uint8_t* record, const String& identity, TDAParamsInfo& params) {
   TCRRecordSet& data = RecordSet();
-  params.clear();
+  Begin(T::stDelete, params, 0);
   TFieldDescArray fields = data.GetKeyFieldDescs();
   const auto isNull = [&](const TFieldDesc* field) { return data.GetNull(field, record); };
   const bool hasKey = !fields.empty() && std::ranges::none_of(fields, isNull);
@@ -362,13 +362,7 @@ String TDASQLGenerator::GenerateStoredSQL(uint8_t* record, const String& identit
   for (TFieldDesc* field : data.GetKeyAndDataFields(false).DataFieldDescs)
     if (!isNull(field) && !field->IsSharedObject() && std::ranges::find(fields, field) == fields.end())
       fields.push_back(field);
-  FAliased = false;
-  FParams = &params;
-  FPlaces.clear();
-  FType = T::stDelete;
-  FParts = {};
   if (!identity.empty()) FParts.Conditions = IdentityCondition(identity);
-  FIndex = 0;
   FOldRecBuf = FNewRecBuf = record;
   for (TFieldDesc* field : fields) AddCondition(*field);
   return u"SELECT COUNT(*) FROM " + TableName() + u"\r\nWHERE\r\n  " + FParts.Conditions;

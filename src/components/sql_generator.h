@@ -74,6 +74,7 @@ class TDASQLGenerator : public TObject {
   uint8_t* FNewRecBuf = nullptr;
 
  private:
+  void Begin(TStatementType type, TDAParamsInfo& params, int index);  // a statement
   bool LooksForOldValues() const;
   TFieldDescArray ConditionFields(const TKeyAndDataFields& fields);
   void AddCondition(TFieldDesc& field);

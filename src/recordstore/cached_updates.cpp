@@ -409,7 +409,7 @@ TUpdateAction TMemData::ApplyItem(TCacheItem* entry, bool isLast) {
       FreeComplexFields(FNewCacheRecBuf, true);
     if (FBatchSent && action != uaBatched) SettleBatch(action);
     item->UpdateResult = action;
-    if (action == uaApplied) KeepSentValues(entry);
+    if (action == uaApplied) KeepSentValues(entry, std::move(SentIdentity));
     entry->Step = action == uaBatched ? TCacheItem::Held
                   : action == uaRetry ? TCacheItem::Waiting
                                       : TCacheItem::Done;
@@ -449,10 +449,10 @@ void TMemData::CompleteSent(const TRecBookmark& record, const std::function<void
 }
 
 // From now on a revert leads back to what was sent, and RestoreUpdates to what was there before.
-void TMemData::KeepSentValues(TCacheItem* entry) {
+void TMemData::KeepSentValues(TCacheItem* entry, String identity) {
   TItemHeader* const item = entry->Item;
   entry->Sent.push_back(
-      {NextMoment(), item->Status, std::exchange(item->Rollback, nullptr), std::exchange(SentIdentity, {})});
+      {NextMoment(), item->Status, std::exchange(item->Rollback, nullptr), std::move(identity)});
   if (item->Status == usModified) item->Rollback = CopyItem(item);
 }
 

@@ -206,7 +206,7 @@ class TMemData : public TData {
   void FreeItemCopy(TItemHeader*& copy);
   TUpdateAction ApplyItem(TCacheItem* entry, bool isLast);
   void TakeNewRecord(TItemHeader* item, uint8_t* newRecord);
-  void KeepSentValues(TCacheItem* entry);
+  void KeepSentValues(TCacheItem* entry, String identity = {});  // see SentIdentity
   void SettleBatch(TUpdateAction action);
 
   TBlockManager FBlockManager;
