@@ -147,6 +147,7 @@ String TLoadStatement::Sql(const std::vector<AnsiView>* alone) const {
       changes += (changes.empty() ? u"" : u",") + column.Sql + u"=" + value;
     }
   }
+  if (names.empty()) throw Exception(u"The file holds only columns that the database fills.");
   const String insert = u"insert into " + FTableSql + u" (" + names + u") \r\n  Values (" + values + u") ";
   if (FUpdateKey.empty()) return insert;
   if (key.empty())

@@ -182,6 +182,10 @@ TEST_F(SessionTest, EveryColumnGetsItsOwnField) {
   EXPECT_THAT(Select("listagg(id || c || p1, ';') within group (order by id) l from t"),
               HasSubstr("\n1  2;2y 8 "));
   EXPECT_THAT(Run({"insert into t (id, c) values (1, 'z');"}), HasSubstr("ORA-32795"));
+
+  Write("in", "id\n7\n");
+  EXPECT_THAT(Run({"load table=t header=y delimiter=, datafile=" + File("in") + ";"}),
+              HasSubstr("only columns that the database fills"));
 }
 
 TEST_F(SessionTest, LoadsByTheGregorianCalendar) {
