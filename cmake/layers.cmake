@@ -24,6 +24,7 @@ function(tervak_library name)
   else()
     target_include_directories(${target} SYSTEM PUBLIC ${include_dir})  # their warnings are not for its users
     set_target_properties(${target} PROPERTIES POSITION_INDEPENDENT_CODE ON)  # for its users' shared libraries
+    target_link_options(${target} INTERFACE -Wl,-z,nodelete)  # which stay: threads of its pools run to the end
   endif()
   target_compile_features(${target} PUBLIC cxx_std_20)
   list(TRANSFORM ARG_DEPENDS PREPEND tervak::)

@@ -90,7 +90,7 @@ const Encoding& CodePageOf(int codePage) {
   if (codePage == kUTF8) return Encoding::UTF8();
   const CodePageConverter& page = CodePageConverter::Get(codePage);
   static std::mutex mutex;
-  static std::map<int, CodePageEncoding> encodings;
+  static auto& encodings = *new std::map<int, CodePageEncoding>;
   const std::lock_guard lock(mutex);
   return encodings.try_emplace(codePage, page).first->second;
 }
@@ -113,19 +113,19 @@ class ANSIEncoding : public Encoding {
 }  // namespace
 
 const Encoding& Encoding::Default() {
-  static const ANSIEncoding encoding;
+  static const auto& encoding = *new ANSIEncoding;
   return encoding;
 }
 const Encoding& Encoding::Unicode() {
-  static const UnicodeEncoding<false> encoding;
+  static const auto& encoding = *new UnicodeEncoding<false>;
   return encoding;
 }
 const Encoding& Encoding::BigEndianUnicode() {
-  static const UnicodeEncoding<true> encoding;
+  static const auto& encoding = *new UnicodeEncoding<true>;
   return encoding;
 }
 const Encoding& Encoding::UTF8() {
-  static const UTF8Encoding encoding;
+  static const auto& encoding = *new UTF8Encoding;
   return encoding;
 }
 

@@ -71,7 +71,7 @@ TFieldType TDAFieldTypeMap::GetFieldType(TDataTypeCode type) const {
 }
 
 const TDAFieldTypeMap& DefaultFieldTypeMap() {
-  static const TDAFieldTypeMap map;
+  static const auto& map = *new TDAFieldTypeMap;
   return map;
 }
 

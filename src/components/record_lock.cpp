@@ -34,7 +34,7 @@ TDADataSetUpdater::TRecordLock TDADataSetUpdater::TakeLock(TStatementTypes state
   lock.HasSavepoint = !isStarted;
   lock.LostSessions = connection.LostSessions();
   try {
-    const TDataSet::StillOpen open(FDADataSet);
+    const TCustomDADataSet::StillOpen open(FDADataSet);
     PerformSQL({}, statements);
     open.Check();
   } catch (...) {

@@ -388,7 +388,10 @@ void TDADataSetUpdater::RefreshQuick(bool checkDeleted) {
   if (FDADataSet.IsEmpty()) return;
   const Variant key = FDADataSet.FieldValues(names);
   FDADataSet.FRowsAffected = 0;
-  if (checkDeleted) PerformSQL({}, T::stRefreshCheckDeleted);
+  if (checkDeleted) {
+    PerformSQL({}, T::stRefreshCheckDeleted);
+    FDADataSet.Locate(names, key);  // that went through all records
+  }
   if (!FDADataSet.IsEmpty()) PerformSQL({}, T::stRefreshQuick);
   if (!FDADataSet.Locate(names, key)) FDADataSet.First();
 }

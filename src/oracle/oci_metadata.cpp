@@ -29,7 +29,7 @@ struct TOCIMetaData::TKind {
 };
 
 const TOCIMetaData::TKind* TOCIMetaData::FindKind(StringView name) {
-  static const std::vector<TKind> kinds = {
+  static const auto& kinds = *new std::vector<TKind>{
       {u"tables",
        {},
        {{u"OWNER", u"TABLE_SCHEMA"}, {u"OBJECT_NAME", u"TABLE_NAME"}},

@@ -31,9 +31,10 @@ bool IsLocalWithOffset(const TOCIFieldDesc& field) {
 // Writes the text and its length into a record; `text` only lends its memory.
 void WriteTimeText(const TOCIFieldDesc& field, const TOCIDateTime& time, const TSessionZone& zone,
                    String& text, uint8_t* value) {
-  static const TDateTimeFormat formats[2][2] = {
-      {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS TZH:TZM")},
-      {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}};
+  static const auto& formats = *new std::array<TDateTimeFormat[2], 2>{
+      {{TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS"), TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS TZH:TZM")},
+       {TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF"),
+        TDateTimeFormat(u"SYYYY-MM-DD HH24:MI:SS.FF TZH:TZM")}}};
   text.clear();
   formats[field.DBScale > 0][field.SubDataType() == dtTimeStampTZ].AppendText(time, field.DBScale, text);
   if (text.starts_with(u' ')) text.erase(0, 1);  // in place of a sign

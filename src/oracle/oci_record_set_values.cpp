@@ -26,7 +26,7 @@ T& ObjectAt(const uint8_t* data) {
 // --- The class
 
 const TOCIRecordSetClass& TOCIRecordSetClass::Get() {
-  static const TOCIRecordSetClass record;
+  static const auto& record = *new TOCIRecordSetClass;
   return record;
 }
 

@@ -21,7 +21,7 @@ size_t FindNameSeparator(StringView name) {
 }  // namespace
 
 const TOCISQLInfo& OracleSQLInfo() {
-  static const TOCISQLInfo info(&TOraParser::Class);
+  static const auto& info = *new TOCISQLInfo(&TOraParser::Class);
   return info;
 }
 

@@ -16,7 +16,7 @@ static TClientIdentity FindIdentity() {
 }
 
 const TClientIdentity& ClientIdentity() {
-  static const TClientIdentity identity = FindIdentity();
+  static const auto& identity = *new TClientIdentity(FindIdentity());
   return identity;
 }
 

@@ -24,7 +24,7 @@ constexpr TColumn Int(const char16_t* name) { return {name, dtInt32, 0}; }
 
 // In the order of their names: this is how the list of kinds shows them.
 const std::vector<TKind>& Kinds() {
-  static const std::vector<TKind> kinds = {
+  static const auto& kinds = *new std::vector<TKind>{
       {u"Columns",
        {Text(u"TABLE_CATALOG"),
         Text(u"TABLE_SCHEMA"),

@@ -136,7 +136,7 @@ void TSQLInfo::NamesToList(StringView text, TStrings& list, bool normalize) cons
 }
 
 const TSQLInfo& DefaultSQLInfo() {
-  static const TSQLInfo info;
+  static const auto& info = *new TSQLInfo;
   return info;
 }
 

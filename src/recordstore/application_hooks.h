@@ -15,7 +15,7 @@ struct TApplicationHooks {                // set on the main thread, before conn
 };
 
 inline TApplicationHooks& ApplicationHooks() {
-  static TApplicationHooks hooks;
+  static auto& hooks = *new TApplicationHooks;
   return hooks;
 }
 

@@ -18,7 +18,7 @@ void TData::BeforeDestruction() noexcept {
 }
 
 const TRecordSetClass& TData::RecordSetClass() const {
-  static const TRecordSetClass base;
+  static const auto& base = *new TRecordSetClass;
   return base;
 }
 

@@ -10,7 +10,7 @@ namespace tervak {
 // --- Field definitions
 
 const TFieldTypeMap& TMemDataSet::GetFieldTypeMap() const {
-  static const TFieldTypeMap map;
+  static const auto& map = *new TFieldTypeMap;
   return map;
 }
 

@@ -9,7 +9,7 @@ namespace tervak {
 
 const CodePageConverter& CodePageConverter::Get(int number) {
   static std::mutex mutex;
-  static std::map<int, CodePageConverter> pages;
+  static auto& pages = *new std::map<int, CodePageConverter>;
   const std::lock_guard lock(mutex);
   return pages.try_emplace(number, number).first->second;
 }
@@ -17,7 +17,7 @@ const CodePageConverter& CodePageConverter::Get(int number) {
 CodePageConverter::Converter CodePageConverter::Open(int number) {
   const auto digits = std::to_string(number);
   std::vector<std::string> names;
-  static const std::map<int, const char*> known = {
+  static const auto& known = *new std::map<int, const char*>{
       {10000, "macintosh"}, {20127, "US-ASCII"}, {20866, "KOI8-R"}, {20936, "GB2312"},  {21866, "KOI8-U"},
       {51932, "EUC-JP"},    {51936, "GB2312"},   {51949, "EUC-KR"}, {54936, "GB18030"}, {65000, "UTF-7"}};
   if (const auto found = known.find(number); found != known.end())

@@ -106,7 +106,7 @@ std::vector<TOraOption> DataSetOptions() {
 }  // namespace
 
 const std::vector<TOraOption>& OraOptions(TOptionsKind kind) {
-  static const std::vector<TOraOption> options[] = {
+  static const auto& options = *new std::array<std::vector<TOraOption>, kOptionsKinds>{
       ConnectionOptions(),
       {{u"CommandTimeout", prCommandTimeout, 0, orCommand},
        {u"NonBlocking", prNonBlocking, false, orCommand, {}, 2, {}, true},
@@ -117,7 +117,6 @@ const std::vector<TOraOption>& OraOptions(TOptionsKind kind) {
       {{u"DirectPath", prDirectPath, true, orLoader},
        {u"QuoteNames", prQuoteNames, false, orLoader, {}, 2, {}, true}},
   };
-  static_assert(std::size(options) == kOptionsKinds);
   return options[kind];
 }
 

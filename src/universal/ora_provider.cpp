@@ -51,7 +51,7 @@ TDAScriptProcessorClass TOracleUniProvider::GetScriptProcessorClass() const {
 }
 
 const TFieldTypeMap& TOracleUniProvider::GetFieldTypeMap() const {
-  static const TOraFieldTypeMap map;
+  static const auto& map = *new TOraFieldTypeMap;
   return map;
 }
 

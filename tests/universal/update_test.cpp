@@ -495,9 +495,11 @@ TEST_F(TUpdateTest, ReadsRecordsAgain) {
   EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 7);
   Query.RefreshQuick(true);  // drops what is gone
   EXPECT_EQ(Query.GetRecordCount(), 3);
-  Server->Execute("update t set n = 12 where id = 1");
-  Query.RefreshQuick(false);
-  EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), 12);
+  for (const bool checkDeleted : {false, true}) {
+    Server->Execute("update t set n = n + 1 where id = 1");
+    Query.RefreshQuick(checkDeleted);
+    EXPECT_EQ(Query.FieldByName(u"N").AsInteger(), checkDeleted ? 13 : 12);
+  }
 }
 
 TEST_F(TUpdateTest, AnAppliedRecordMovesToItsPlace) {
