@@ -181,7 +181,12 @@ void TCustomDAConnection::SettleSentWork() {
     const auto isConcerned = [&] { return dataSet.Active() && dataSet.CachedUpdates(); };
     if (!isConcerned()) return;
     if (state == TCRConnection::swCommitted) return dataSet.RecordSet()->UpdatesCommitted();
-    if (mayBeStored) Quietly([&] { dataSet.SettleStoredInserts(); });
+    if (mayBeStored)
+      Quietly([&] {
+        const InUse session(FIConnection.get());
+        const ScopedValue wait(FIConnection->ErrorsWait, true);  // a lost session is the next call's matter
+        dataSet.SettleStoredInserts();
+      });
     if (isConcerned()) dataSet.RecordSet()->RestoreUpdates();
   });
 }

@@ -110,7 +110,10 @@ class TCustomDADataSet : public TMemDataSet {
   // column, for one. They are empty until then, so Options.SetRequiredFields(false) goes with it. Keys from a
   // sequence need only the specific option KeySequence, and KeyFields.
   bool DMLRefresh = false;
-  void ApplyUpdates(int kinds) override;  // when one fails, those before it stay stored
+  // When one fails, those before it stay stored. When a procedure commits by itself and the application rolls back
+  // later, what was applied before waits again and may be sent twice; only inserted rows that are still there as they
+  // were sent are known to be stored.
+  void ApplyUpdates(int kinds) override;
   using TMemDataSet::ApplyUpdates;
   void SettleStoredInserts();  // behind a rollback: those that had been committed before
   void RefreshRecord();        // reads the current record again

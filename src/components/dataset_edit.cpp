@@ -175,8 +175,10 @@ void TCustomDADataSet::ApplyUpdates(int kinds) {
 }
 
 void TCustomDADataSet::SettleStoredInserts() {
-  FIRecordSet->InsertsCommitted(
-      [this](uint8_t* record, const String& identity) { return Updater().IsStored(record, identity); });
+  constexpr int kMostValues = 20000;  // of a statement
+  const int most = std::clamp(kMostValues / FIRecordSet->Fields().Count(), 1, 100);
+  FIRecordSet->InsertsCommitted(static_cast<size_t>(most),
+                                [this](auto& records) { return Updater().CountStored(records); });
 }
 
 // --- Default values

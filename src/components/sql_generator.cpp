@@ -351,21 +351,32 @@ String TDASQLGenerator::GenerateRecordsSQL(const std::vector<uint8_t*>& records,
   return FDataSet.AddWhereCondition(FDataSet.GetFinalSQL(), u"(" + conditions + u")");
 }
 
-String TDASQLGenerator::GenerateStoredSQL(uint8_t* record, const String& identity, TDAParamsInfo& params) {
+String TDASQLGenerator::GenerateStoredSQL(const std::vector<TSentRecord>& records, TDAParamsInfo& params) {
   TCRRecordSet& data = RecordSet();
   Begin(T::stDelete, params, 0);
-  TFieldDescArray fields = data.GetKeyFieldDescs();
-  const auto isNull = [&](const TFieldDesc* field) { return data.GetNull(field, record); };
-  const bool hasKey = !fields.empty() && std::ranges::none_of(fields, isNull);
-  if (!data.GetUpdatingTableInfo() || (!hasKey && identity.empty())) return {};
-  std::erase_if(fields, isNull);
-  for (TFieldDesc* field : data.GetKeyAndDataFields(false).DataFieldDescs)
-    if (!isNull(field) && !field->IsSharedObject() && std::ranges::find(fields, field) == fields.end())
-      fields.push_back(field);
-  if (!identity.empty()) FParts.Conditions = IdentityCondition(identity);
-  FOldRecBuf = FNewRecBuf = record;
-  for (TFieldDesc* field : fields) AddCondition(*field);
-  return u"SELECT COUNT(*) FROM " + TableName() + u"\r\nWHERE\r\n  " + FParts.Conditions;
+  if (!data.GetUpdatingTableInfo()) return {};
+  const TFieldDescArray keys = data.GetKeyFieldDescs();
+  const TFieldDescArray columns = data.GetKeyAndDataFields(false).DataFieldDescs;
+  String conditions;
+  for (size_t i = 0; i < records.size(); ++i) {
+    const auto& [record, identity, wasEdited] = records[i];
+    const auto isNull = [&](const TFieldDesc* field) { return data.GetNull(field, record); };
+    const bool hasKey = !keys.empty() && std::ranges::none_of(keys, isNull);
+    if (!hasKey && identity.empty()) continue;
+    TFieldDescArray fields = hasKey ? keys : TFieldDescArray();
+    if (!hasKey || identity.empty() || wasEdited)  // others may have the one by now
+      for (TFieldDesc* field : columns)
+        if (!isNull(field) && !field->IsSharedObject() && std::ranges::find(fields, field) == fields.end())
+          fields.push_back(field);
+    FParts = {};
+    if (!identity.empty()) FParts.Conditions = IdentityCondition(identity);
+    FIndex = static_cast<int>(i);
+    FOldRecBuf = FNewRecBuf = record;
+    for (TFieldDesc* field : fields) AddCondition(*field);
+    Separated(conditions, u" OR ") += u"(" + FParts.Conditions + u")";
+  }
+  if (conditions.empty()) return {};
+  return u"SELECT COUNT(*) FROM " + TableName() + u"\r\nWHERE\r\n  " + conditions;
 }
 
 // --- Parameters

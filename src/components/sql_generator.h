@@ -24,9 +24,9 @@ class TDASQLGenerator : public TObject {
   // The whole records; `params` gets their keys, in the order of the records.
   String GenerateRecordsSQL(const std::vector<uint8_t*>& records, TDAParamsInfo& params);
 
-  // Counts the rows that have the record's identity or key, and its other values, as far as they can be compared and
-  // the database did not fill them in. "" when neither tells it from others.
-  String GenerateStoredSQL(uint8_t* record, const String& identity, TDAParamsInfo& params);
+  // Counts the rows of the records. One that lacks its identity or its key is known by its other values, too, as far as
+  // they can be compared and the database did not fill them in. "" when nothing tells them from others.
+  String GenerateStoredSQL(const std::vector<TSentRecord>& records, TDAParamsInfo& params);
 
   // Of the dataset's whole result; `useBaseSQL`: without the conditions that were added to it.
   virtual String GenerateRecCountSQL(bool useBaseSQL);

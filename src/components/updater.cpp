@@ -290,17 +290,19 @@ bool TDADataSetUpdater::ExecuteUserSQL(T type, TDataSet& delta) {
   return true;
 }
 
-bool TDADataSetUpdater::IsStored(uint8_t* record, const String& identity) {
+size_t TDADataSetUpdater::CountStored(const std::vector<TSentRecord>& records) {
   const TImplicitUse use = FDADataSet.BeginUse();
   TDAParamsInfo params;
-  const String sql = Generator().GenerateStoredSQL(record, identity, params);
-  if (sql.empty()) return false;
+  const String sql = Generator().GenerateStoredSQL(records, params);
+  if (sql.empty()) return 0;
   TCustomDADataSet& rows = GetStatement(T::stQuery);
   const Finally end([&] { Quietly([&] { rows.Close(); }); });
   rows.Statement().SetSQLText(sql, false, true);
-  AssignRecordKeys(rows.Params(), params, {record});
+  std::vector<uint8_t*> buffers;
+  for (const TSentRecord& each : records) buffers.push_back(each.Record);
+  AssignRecordKeys(rows.Params(), params, buffers);
   rows.Open();
-  return rows.Fields()[0]->AsInteger() > 0;
+  return static_cast<size_t>(rows.Fields()[0]->AsInteger());
 }
 
 // --- Changes of a record

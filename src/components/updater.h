@@ -9,6 +9,8 @@
 
 namespace tervak {
 
+struct TSentRecord;
+
 // Writes changes of a dataset's records to the database, locks records there, and reads them again.
 //
 // The statement is the first that there is: an object or a text of the dataset's UpdateObject, the dataset's
@@ -55,8 +57,7 @@ class TDADataSetUpdater : public TDataSetUpdater {
   void UnPrepareStatements();
   // The keys of several records, for the parameters that the generator wrote for them.
   void AssignRecordKeys(TDAParams& params, const TDAParamsInfo& info, const std::vector<uint8_t*>& records);
-  // Whether the database has the record, with all its values; `identity`: see TMemData::SentIdentity.
-  bool IsStored(uint8_t* record, const String& identity);
+  size_t CountStored(const std::vector<TSentRecord>& records);  // how many the database has
   // The default value of a column, when it needs no question to the database.
   virtual std::optional<Variant> GetDefaultExpressionValue(const String&) { return std::nullopt; }
   // Whether the record that was posted is in the dataset's result no more, as its refresh has told.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <span>
 
 #include "tervak/common/memory.h"
 #include "tervak/recordstore/mem_data.h"
@@ -260,20 +261,42 @@ void TMemData::UpdatesCommitted() {
   for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) FreeSent(*entry);
 }
 
-void TMemData::InsertsCommitted(
-    const std::function<bool(uint8_t* record, const String& identity)>& isStored) {
+void TMemData::InsertsCommitted(size_t most, const TCountStored& countStored) {
   const StillFilled filled(*this);
   const int changes = FCacheChanges;
-  for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next) {
-    TItemHeader* const item = entry->Item;
-    if (entry->Sent.empty() || entry->Sent.front().Status != usInserted ||
-        entry->Sent.back().Status == usDeleted)
-      continue;
-    // As it was sent last.
-    const bool stored =
-        isStored((item->Rollback ? item->Rollback : item)->Record(), String(entry->Sent.front().Identity));
-    if (!stored || !filled || FCacheChanges != changes) return;
-    FreeSent(*entry);
+  using TEntries = std::span<TCacheItem* const>;
+  // `asLast`: with the values that were sent last; else as they were inserted, and then later changes are not stored.
+  // False: the cache was changed meanwhile.
+  const std::function<bool(TEntries, bool)> settle = [&](TEntries entries, bool asLast) {
+    std::vector<TSentRecord> records;
+    for (const TCacheItem* entry : entries) {
+      const std::vector<TSentChange>& sent = entry->Sent;
+      TItemHeader* item = entry->Item->Rollback ? entry->Item->Rollback : entry->Item;
+      if (!asLast && sent[1].Before) item = sent[1].Before;
+      records.push_back({item->Record(), sent[0].Identity, asLast && sent.size() > 1});
+    }
+    const size_t stored = countStored(records);
+    if (!filled || FCacheChanges != changes) return false;
+    if (stored > 0 && stored < entries.size()) {
+      const size_t half = entries.size() / 2;
+      return settle(entries.first(half), asLast) && settle(entries.subspan(half), asLast);
+    }
+    if (stored > 0)
+      for (TCacheItem* entry : entries)
+        asLast ? FreeSent(*entry) : void(entry->Sent.erase(entry->Sent.begin()));
+    return true;
+  };
+  for (const bool asLast : {true, false}) {
+    std::vector<TCacheItem*> inserts;
+    for (TCacheItem* entry = FCacheHead; entry; entry = entry->Next)
+      if (!entry->Sent.empty() && entry->Sent.front().Status == usInserted &&
+          (asLast ? entry->Sent.back().Status != usDeleted : entry->Sent.size() > 1))
+        inserts.push_back(entry);
+    for (TEntries left = inserts; !left.empty();) {
+      const size_t count = std::min(most, left.size());
+      if (!settle(left.first(count), asLast)) return;
+      left = left.subspan(count);
+    }
   }
 }
 

@@ -29,6 +29,12 @@ struct TSentChange {  // one that was applied and that a rollback can still undo
   String Identity;      // of an inserted one, see TMemData::SentIdentity
 };
 
+struct TSentRecord {  // an inserted record, as it was sent
+  uint8_t* Record;
+  String Identity;  // see TMemData::SentIdentity
+  bool WasEdited;   // and sent again, so that only its values tell whether that is stored, too
+};
+
 struct TCacheItem {  // a record with a cached change, in the order of the first changes
   TItemHeader* Item = nullptr;
   std::vector<TSentChange> Sent = {};  // the oldest first
@@ -101,9 +107,10 @@ class TMemData : public TData {
   // The database has undone what was applied after a moment: it is pending again.
   void RestoreUpdates(uint64_t moment = 0);
   void UpdatesCommitted();  // no rollback concerns them from now on
-  // The same for inserted records that the database has, although it was rolled back. It is asked for one after the
-  // other, up to the first that it has not.
-  void InsertsCommitted(const std::function<bool(uint8_t* record, const String& identity)>& isStored);
+  // The same for inserted records that the database has, although it was rolled back. `countStored` says how many of
+  // them there are, and is asked for up to `most` at a time.
+  using TCountStored = std::function<size_t(const std::vector<TSentRecord>&)>;
+  void InsertsCommitted(size_t most, const TCountStored& countStored);
   // For OnApplyRecord: what the database calls the row that it has inserted, when no field takes that.
   String SentIdentity;
   static uint64_t NextMoment();

@@ -331,6 +331,44 @@ TEST_F(TUpdateTest, AStatementMayEndTheTransactionOfCachedUpdates) {
   EXPECT_TRUE(run(u"savepoint s"));
 }
 
+// What was sent of a record behind the commit is pending again, and the insert before it is not.
+TEST_F(TUpdateTest, ChangesBehindTheCommitOfAStatementAreSentAgain) {
+  Query.SetCachedUpdates(true);
+  Query.SetAutoCommit(false);
+  Connection.SetAutoCommit(false);
+  for (const auto* key : {u"", u" primary key"})
+    for (const bool deletes : {false, true})
+      for (const bool committed : {false, true}) {
+        SCOPED_TRACE(ToUtf8(key) + (deletes ? " delete" : " edit") + (committed ? " committed" : ""));
+        Query.Close();
+        if (Query.SQL().Count() > 0) Server->Execute("drop table t");
+        OpenTable(Format(u"id number(4)%s, name varchar2(10)", String(key)), {});
+        for (int id = 1; id <= 3; ++id) {
+          Query.Append();
+          Set(u"ID", id);
+          Set(u"NAME", u"a");
+          Query.Post();
+        }
+        Query.ApplyUpdates();
+        Connection.ExecuteSQL(committed ? u"begin commit; end;" : u"begin null; end;");
+        if (deletes) {
+          Query.Delete();
+        } else {
+          Query.Edit();
+          Set(u"NAME", u"b");
+          Query.Post();
+        }
+        Query.ApplyUpdates();
+        Server->TakeStatements();
+        Connection.Rollback();
+        EXPECT_LE(Server->TakeStatements().size(), 8u);
+        Query.ApplyUpdates();
+        Connection.Commit();
+        EXPECT_EQ(RowsBeside(Connection, u"select id, name from t order by id"),
+                  deletes ? u"1,a;2,a" : u"1,a;2,a;3,b");
+      }
+}
+
 // Each of them is a way to lose a change or a null.
 TEST_F(TUpdateTest, CachedLobsAndRefreshedRecordsKeepTheirState) {
   OpenTable(u"id number(4) primary key, name varchar2(40), c clob", {"1, 'a', null", "2, 'b', null"});
