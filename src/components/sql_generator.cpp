@@ -359,12 +359,13 @@ String TDASQLGenerator::GenerateStoredSQL(const std::vector<TSentRecord>& record
   const TFieldDescArray columns = data.GetKeyAndDataFields(false).DataFieldDescs;
   String conditions;
   for (size_t i = 0; i < records.size(); ++i) {
-    const auto& [record, identity, wasEdited] = records[i];
+    uint8_t* const record = records[i].Record;
+    const String& identity = records[i].Identity;
     const auto isNull = [&](const TFieldDesc* field) { return data.GetNull(field, record); };
     const bool hasKey = !keys.empty() && std::ranges::none_of(keys, isNull);
     if (!hasKey && identity.empty()) continue;
     TFieldDescArray fields = hasKey ? keys : TFieldDescArray();
-    if (!hasKey || identity.empty() || wasEdited)  // others may have the one by now
+    if (!hasKey || identity.empty() || records[i].WasEdited)  // others may have the one by now
       for (TFieldDesc* field : columns)
         if (!isNull(field) && !field->IsSharedObject() && std::ranges::find(fields, field) == fields.end())
           fields.push_back(field);

@@ -41,8 +41,8 @@ void TOCICommand::DefineData(TOCIFieldDesc& field, void* value, int16_t* indicat
   const bool isNational = subType >= dtFixedNChar && subType <= dtNClob;
   const bool isLob = type >= dtOraBlob && type <= dtWideOraClob && Connection().GetOracleVersion() >= 11000;
   OCIHandle define = nullptr;
-  const auto set = [&](uint32_t attribute, int value) {
-    const auto number = static_cast<uint32_t>(value);
+  const auto set = [&](uint32_t attribute, int setting) {
+    const auto number = static_cast<uint32_t>(setting);
     return api.OCIAttrSet(define, OCI_HTYPE_DEFINE, &number, 0, attribute, error);
   };
   Check(CallServer(*FSvcCtx, [&] {

@@ -213,8 +213,8 @@ void TOraParamDesc::SetItemNull(int index, bool value) {
     if (TSharedObject* object = FObjects[i].Get(); value && object) {
       if (auto* blob = dynamic_cast<TBlob*>(object))
         blob->Clear();
-      else if (auto* value = dynamic_cast<TOraObject*>(object))
-        value->SetIsNull(true);  // it knows its type
+      else if (auto* instance = dynamic_cast<TOraObject*>(object))
+        instance->SetIsNull(true);  // it knows its type
       else
         PutObject(index, nullptr);
     }
