@@ -176,15 +176,16 @@ void TCustomDAConnection::SettleSentWork() {
   if (!FIConnection) return;
   const TCRConnection::TSentWork state = FIConnection->TakeSentWork();
   if (state != TCRConnection::swCommitted && state != TCRConnection::swUndone) return;
-  const bool mayBeStored = FIConnection->SentWorkMayBeStored.exchange(false) && !FDisconnecting;
+  TCRConnection& session = *FIConnection;
+  const InUse inUse(session);  // handlers may close it
+  const bool mayBeStored = session.SentWorkMayBeStored.exchange(false) && !FDisconnecting;
   ForEachClient<TCustomDADataSet>([&](TCustomDADataSet& dataSet) {
     const auto isConcerned = [&] { return dataSet.Active() && dataSet.CachedUpdates(); };
     if (!isConcerned()) return;
     if (state == TCRConnection::swCommitted) return dataSet.RecordSet()->UpdatesCommitted();
-    if (mayBeStored)
+    if (mayBeStored && FIConnection.get() == &session)
       Quietly([&] {
-        const InUse session(FIConnection.get());
-        const ScopedValue wait(FIConnection->ErrorsWait, true);  // a lost session is the next call's matter
+        const ScopedValue wait(session.ErrorsWait, true);  // a lost session is the next call's matter
         dataSet.SettleStoredInserts();
       });
     if (isConcerned()) dataSet.RecordSet()->RestoreUpdates();
